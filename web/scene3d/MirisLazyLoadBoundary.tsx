@@ -35,19 +35,22 @@ export class MirisLazyLoadBoundary extends Component<BoundaryProps, { error: unk
     const { error } = this.state;
     if (error) {
       const isUnsupported = (error as unknown) instanceof SceneUnsupportedError;
-      return <MirisPreviewLoadError className={className} onRetry={isUnsupported ? undefined : this.retry} />;
+      return (
+        <MirisPreviewLoadError className={className} isUnsupported={isUnsupported} onRetry={this.retry} />
+      );
     }
     return <Fragment key={this.state.retryKey}>{children}</Fragment>;
   }
 }
 
 interface LoadErrorProps {
-  /** Left out where another try can't help. */
-  onRetry?: () => void;
+  onRetry: () => void;
+  /** The device is to blame. */
+  isUnsupported?: boolean;
   className?: string;
 }
 
-export function MirisPreviewLoadError({ onRetry, className }: LoadErrorProps) {
+export function MirisPreviewLoadError({ onRetry, isUnsupported, className }: LoadErrorProps) {
   return (
     <div
       role="alert"
@@ -58,16 +61,11 @@ export function MirisPreviewLoadError({ onRetry, className }: LoadErrorProps) {
       )}
     >
       <Box size={44} strokeWidth={1.25} aria-hidden />
-      {onRetry ? (
-        <>
-          3D preview failed to load
-          <Button variant="secondary" size="sm" className="mt-1" onClick={onRetry}>
-            Retry
-          </Button>
-        </>
-      ) : (
-        "This device can't show 3D scenes. Open the link on another one."
-      )}
+      3D preview failed to load
+      {isUnsupported && <p>This device can't show 3D scenes. Open the link on another one.</p>}
+      <Button variant="secondary" size="sm" className="mt-1" onClick={onRetry}>
+        Retry
+      </Button>
     </div>
   );
 }

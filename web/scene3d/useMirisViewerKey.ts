@@ -29,12 +29,12 @@ function getViewerKey(roomId: string, signal: AbortSignal): Promise<MirisViewerK
 const NONE: ViewerKeyState = { viewerKey: null, assetId: null, error: null, loading: false };
 
 /** The key to the 3D scene that is presented in a room. */
-export function useMirisViewerKey(roomId: string | null) {
+export function useMirisViewerKey(roomId: string | null, enabled = true) {
   const [state, setState] = useState(NONE);
   const [attempt, askAgain] = useReducer((count: number) => count + 1, 0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: somebody wants another attempt
   useEffect(() => {
-    if (!roomId) {
+    if (!roomId || !enabled) {
       setState(NONE);
       return;
     }
@@ -65,6 +65,6 @@ export function useMirisViewerKey(roomId: string | null) {
       stopAsking();
       request.abort();
     };
-  }, [roomId, attempt]);
+  }, [roomId, enabled, attempt]);
   return { ...state, askAgain };
 }

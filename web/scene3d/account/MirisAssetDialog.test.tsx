@@ -17,7 +17,7 @@ it("doesn't take Enter in the search field for the choice of an asset", async ()
   act(() =>
     root.render(<MirisAssetDialog open initialAssetId="cube" onOpenChange={() => {}} onConfirm={() => {}} />),
   );
-  expect(document.body.textContent, "before the service has answered").not.toContain("Sign in");
+  expect(buttonNamed("Connect Miris"), "before the service has answered").toBeUndefined();
   await act(async () => {});
   const enter = new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true });
   document.querySelector("form input")?.dispatchEvent(enter);

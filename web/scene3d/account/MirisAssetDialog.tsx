@@ -45,22 +45,18 @@ export function MirisAssetDialog({
   onConfirm,
 }: MirisAssetDialogProps) {
   const organizationId = useAtomValue(currentOrganizationIdAtom);
-  const [isConnected, setConnected] = useState<boolean | null>(null);
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent className="max-w-110">
         <DialogHeader>
           <DialogTitle>Miris 3D asset</DialogTitle>
           <DialogDescription>
-            {isConnected === false && "Sign in to Miris to browse assets. "}Viewer keys are minted
-            automatically when you start presenting.
+            Sign in to Miris to browse assets. Viewer keys are minted automatically when you start presenting.
           </DialogDescription>
         </DialogHeader>
         <AssetForm
           key={`${initialAssetId} ${organizationId}`}
           initialAssetId={initialAssetId.trim()}
-          isConnected={isConnected}
-          setConnected={setConnected}
           presentsAtOnce={presentsAtOnce}
           onConfirm={(asset) => {
             onConfirm(asset);
@@ -74,15 +70,13 @@ export function MirisAssetDialog({
 
 interface AssetFormProps {
   initialAssetId: string;
-  /** Null until the service has said. */
-  isConnected: boolean | null;
-  setConnected: (isConnected: boolean | null) => void;
   presentsAtOnce: boolean;
   onConfirm: (asset: ChosenMirisAsset) => void;
 }
 
-function AssetForm(props: AssetFormProps) {
-  const { initialAssetId, isConnected, setConnected, presentsAtOnce, onConfirm } = props;
+function AssetForm({ initialAssetId, presentsAtOnce, onConfirm }: AssetFormProps) {
+  /** Null until the service has said. */
+  const [isConnected, setConnected] = useState<boolean | null>(null);
   const [selectedId, setSelectedId] = useState(initialAssetId);
   const [authorization, setAuthorization] = useState<MirisOAuthStart | null>(null);
   const [isBusy, setBusy] = useState(false);
@@ -99,11 +93,8 @@ function AssetForm(props: AssetFormProps) {
       ({ connected }) => settle(connected),
       () => settle(false),
     );
-    return () => {
-      ending.abort();
-      setConnected(null);
-    };
-  }, [setConnected]);
+    return () => ending.abort();
+  }, []);
 
   const endAuthorization = (message: string | null) => {
     setAuthorization(null);
@@ -155,9 +146,7 @@ function AssetForm(props: AssetFormProps) {
 
   return (
     <form className="contents" onSubmit={submit}>
-      {isConnected === null ? (
-        <Spinner size={24} className="mx-auto my-2 text-ink-muted" />
-      ) : isConnected ? (
+      {isConnected ? (
         <div className="flex min-w-0 flex-col gap-3">
           <Button variant="outline" size="sm" className="self-start" loading={isBusy} onClick={disconnect}>
             {isBusy ? "Loading…" : "Disconnect Miris"}
@@ -203,8 +192,8 @@ function AssetForm(props: AssetFormProps) {
       ) : (
         <div className="flex flex-col items-start gap-3">
           <Problem text={error} />
-          <Button loading={isBusy} onClick={connect}>
-            {isBusy ? "Loading…" : "Connect Miris"}
+          <Button loading={isBusy || isConnected === null} onClick={connect}>
+            {isBusy || isConnected === null ? "Loading…" : "Connect Miris"}
           </Button>
         </div>
       )}
@@ -260,12 +249,19 @@ interface AssetListProps {
 
 function AssetList({ list, selectedId, onSelect, onReconnect }: AssetListProps) {
   const { assets, loading, paginationLoading, error, authFailed, hasMore, loadMore, refresh } = list;
-  const failure = (text: string, remedy: string, onClick: () => void) => (
-    <div className="flex flex-col items-start gap-2 p-2">
+  const failure = (text: string) => (
+    <div className="flex flex-col gap-2 p-2">
       <Problem text={text} />
-      <Button variant="secondary" size="sm" onClick={onClick}>
-        {remedy}
-      </Button>
+      <div className="flex gap-2">
+        <Button variant="secondary" size="sm" onClick={refresh}>
+          Retry
+        </Button>
+        {authFailed && (
+          <Button variant="secondary" size="sm" onClick={onReconnect}>
+            Reconnect
+          </Button>
+        )}
+      </div>
     </div>
   );
   return (
@@ -274,7 +270,7 @@ function AssetList({ list, selectedId, onSelect, onReconnect }: AssetListProps) 
       className="max-h-50 min-h-30 overflow-y-auto rounded-md border border-line p-1"
     >
       {authFailed ? (
-        failure(error ?? "Miris session expired. Please reconnect.", "Reconnect", onReconnect)
+        failure(error ?? "Miris session expired. Please reconnect.")
       ) : loading ? (
         <div className="flex flex-col items-center gap-2 p-2">
           <Spinner size={32} className="my-8 text-ink-muted" />
@@ -302,7 +298,7 @@ function AssetList({ list, selectedId, onSelect, onReconnect }: AssetListProps) 
               {paginationLoading ? "Loading…" : "Load more"}
             </Button>
           )}
-          {error && failure(error, "Retry", refresh)}
+          {error && failure(error)}
         </>
       )}
     </div>

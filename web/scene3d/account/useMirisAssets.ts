@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { apiErrorMessage, isUnauthorizedError, SERVER_UNREACHABLE_TEXT } from "../../api/errors";
 import type { MirisAsset } from "../../api/mirisApi";
 import { mirisApi } from "../../api/mirisApi";
+import { errorMessage } from "../../lib/errorMessage";
 import { retryInBackground } from "../../lib/retry";
 
 const SEARCH_SETTLE_MS = 300;
@@ -52,7 +53,7 @@ export function useMirisAssets({ enabled = true }: { enabled?: boolean } = {}) {
       }));
     } catch (failure) {
       if (signal.aborted) return;
-      const error = apiErrorMessage(failure) ?? "Failed to load Miris assets";
+      const error = apiErrorMessage(failure) ?? errorMessage(failure, "Failed to load Miris assets");
       const authFailed = isUnauthorizedError(failure);
       setList((held) => ({ ...(cursor ? held : EMPTY), loading: null, error, authFailed }));
     }
