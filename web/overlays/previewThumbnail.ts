@@ -36,10 +36,16 @@ export function renderPreviewThumbnail(
   return canvas.toDataURL("image/jpeg", JPEG_QUALITY);
 }
 
+interface ThumbnailOptions {
+  /** Whether the watermark is painted. */
+  enabled: boolean;
+  watermark?: WatermarkMarks;
+}
+
 /** Returns null while the element has no frame, or one that may not be read. */
 export async function captureVideoThumbnail(
   video: HTMLVideoElement,
-  marks?: WatermarkMarks,
+  { enabled, watermark }: ThumbnailOptions,
 ): Promise<string | null> {
   const { readyState, videoWidth, videoHeight } = video;
   if (readyState < HTMLMediaElement.HAVE_CURRENT_DATA || !videoWidth || !videoHeight) return null;
@@ -48,7 +54,7 @@ export async function captureVideoThumbnail(
   if (!context) return null;
   try {
     await drawVideoFrame(video, context);
-    return renderPreviewThumbnail(context.canvas, width, height, marks);
+    return renderPreviewThumbnail(context.canvas, width, height, enabled ? watermark : undefined);
   } catch {
     return null;
   }
@@ -64,18 +70,21 @@ export const removeRoomThumbnail = (roomId: string): void =>
   sharedStore.set(roomThumbnailsAtom, ({ [roomId]: _removed, ...others }) => others);
 
 /**
- * Keeps a room's thumbnail fresh from the element that shows it. `marks` are painted once more: those in the video are too
+ * Keeps a room's thumbnail fresh from the element that shows it. `watermark` is painted once more: the one in the video is too
  * small to be read in a thumbnail. Returns the stop function.
  */
 export const captureRoomThumbnailLoop = (
   roomId: string,
   videoRef: { current: HTMLVideoElement | null },
-  marks?: WatermarkMarks,
-): (() => void) =>
-  repeatRoomThumbnail(roomId, () => videoRef.current && captureVideoThumbnail(videoRef.current, marks), {
-    everyMs: VIDEO_INTERVAL_MS,
-    retryMs: FIRST_CAPTURE_MS,
-  });
+  watermark?: WatermarkMarks,
+): (() => void) => {
+  const options = { enabled: watermark !== undefined, watermark };
+  return repeatRoomThumbnail(
+    roomId,
+    () => videoRef.current && captureVideoThumbnail(videoRef.current, options),
+    { everyMs: VIDEO_INTERVAL_MS, retryMs: FIRST_CAPTURE_MS },
+  );
+};
 
 /** `capture` may have no picture yet: it is asked again after `retryMs`. Returns the stop function. */
 export function repeatRoomThumbnail(
