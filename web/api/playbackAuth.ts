@@ -272,6 +272,12 @@ export function createPlaybackAuth(options: PlaybackAuthOptions) {
 
 const isPage = typeof window !== "undefined";
 
+const playbackCookieState = createPlaybackAuth({
+  requestCookie: requestPlaybackCookie,
+  pageOrigin: isPage ? window.location.origin : "http://localhost",
+  isCookielessFrame: IS_SAFARI_IN_IFRAME,
+});
+
 export const {
   scopeFromUrl,
   setActivePlaybackScope,
@@ -287,8 +293,4 @@ export const {
   markCookieSetByService,
   playbackAuthGeneration,
   latestPlaybackToken,
-} = createPlaybackAuth({
-  requestCookie: requestPlaybackCookie,
-  pageOrigin: isPage ? window.location.origin : "http://localhost",
-  isCookielessFrame: IS_SAFARI_IN_IFRAME,
-});
+} = playbackCookieState;
