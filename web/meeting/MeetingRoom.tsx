@@ -97,7 +97,7 @@ export function MeetingRoom({ visit, onStageStarted }: MeetingRoomProps) {
         watermark={room.watermark}
         showOverlay={showOverlay}
         drawTool={drawing.isDrawing ? drawing.tool : null}
-        strokeColor={drawing.color}
+        {...drawing.stroke}
         ref={videoPlayerRef}
       />
       {RoomControls && (

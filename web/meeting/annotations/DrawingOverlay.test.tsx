@@ -19,7 +19,7 @@ vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 const send = vi.fn((draft: StrokeDraft) => draft as StrokeRecord);
 const giveBack = vi.fn();
 const reportLine = vi.fn();
-const strokes = new StrokeManager(Date.now);
+const strokes = new StrokeManager();
 
 function Stage({ tool }: { tool: DrawingTool | null }) {
   const videoRef = useRef<HTMLVideoElement>(null);
@@ -47,6 +47,8 @@ beforeEach(() => {
   testSocket().open("1");
   sharedStore.set(meetingPermissionsAtom, { ...NO_MEETING_PERMISSIONS, canDraw: true });
   stubResizeObserver();
+  vi.spyOn(HTMLVideoElement.prototype, "videoWidth", "get").mockReturnValue(1600);
+  vi.spyOn(HTMLVideoElement.prototype, "videoHeight", "get").mockReturnValue(900);
   vi.spyOn(Element.prototype, "getBoundingClientRect").mockReturnValue({
     left: 0,
     top: 0,

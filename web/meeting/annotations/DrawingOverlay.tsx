@@ -1,8 +1,10 @@
 import {
   type PointerEvent,
+  type Ref,
   type RefObject,
   useCallback,
   useEffect,
+  useImperativeHandle,
   useLayoutEffect,
   useRef,
   useState,
@@ -30,12 +32,22 @@ import { sharedStore } from "../../stores/sharedStore";
 import { isComposing } from "../../ui/isComposing";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { useReportFlag } from "../../ui/useReportFlag";
-import { Pen, toNormalized } from "./pen";
+import { DrawingGeometry } from "./drawingGeometry";
+import { Pen } from "./pen";
 import type { StrokeManager } from "./strokeManager";
 import type { DrawingTool } from "./useDrawingControls";
 import type { StrokeDraft } from "./useStageDrawing";
 
 const CURSORS = { pen: "cursor-crosshair", text: "cursor-text" };
+
+/** The overlay shows its stage's marks, which outlive it. */
+export interface DrawingOverlayHandle {
+  addRemoteStroke(stroke: StrokeRecord): void;
+  clearStrokes(): void;
+  getStrokes(): StrokeRecord[];
+  /** Fits the canvas to the picture, and paints the marks anew. */
+  setupCanvas(): void;
+}
 
 interface DrawingOverlayProps {
   /** Fills the same container as the overlay, and has a picture. */
@@ -53,6 +65,7 @@ interface DrawingOverlayProps {
   onTextEditingChange(isEditing: boolean): void;
   /** From the press until the line has been handed over, or dropped. */
   onLineDrawingChange(isDrawing: boolean): void;
+  ref?: Ref<DrawingOverlayHandle>;
 }
 
 interface OpenText {
@@ -62,7 +75,7 @@ interface OpenText {
 
 /** Shows everybody's marks over the picture, and takes this participant's lines and texts. */
 export function DrawingOverlay(props: DrawingOverlayProps) {
-  const { videoRef, strokes, tool, color, onTextEditingChange, onLineDrawingChange } = props;
+  const { videoRef, strokes, tool, color, onTextEditingChange, onLineDrawingChange, ref } = props;
   const canvasRef = useRef<HTMLCanvasElement>(null);
   const picture = useVideoContentRect(videoRef, canvasRef);
   const [text, setText] = useState<OpenText | null>(null);
@@ -103,15 +116,27 @@ export function DrawingOverlay(props: DrawingOverlayProps) {
   const redraw = useCallback(() => {
     pendingFrame.current ??= requestAnimationFrame(() => {
       pendingFrame.current = undefined;
-      const { picture, color } = latest.current;
+      const { picture, color, videoRef } = latest.current;
+      const { current: canvas } = canvasRef;
+      const { current: video } = videoRef;
       const line = pen.points.length > 0 ? [{ points: pen.points, color }] : [];
-      if (canvasRef.current && picture) paint(canvasRef.current, picture, [...strokes.getStrokes(), ...line]);
+      if (canvas && picture && video) paint(canvas, picture, video, [...strokes.getStrokes(), ...line]);
     });
   }, [pen, strokes]);
   useEffect(() => strokes.onStrokesChanged(redraw), [strokes, redraw]);
   useEffect(() => {
     if (picture) redraw();
   }, [picture, redraw]);
+  useImperativeHandle(
+    ref,
+    () => ({
+      addRemoteStroke: (stroke) => strokes.addStroke(stroke),
+      clearStrokes: () => strokes.clear(),
+      getStrokes: () => strokes.getStrokes(),
+      setupCanvas: redraw,
+    }),
+    [strokes, redraw],
+  );
 
   const closeText = useCallback((shouldCommit: boolean) => {
     const { text, color, onStrokeComplete, onMarkInterrupted } = latest.current;
@@ -139,10 +164,8 @@ export function DrawingOverlay(props: DrawingOverlayProps) {
     liftPen();
   }, [tool, closeText, pen, liftPen]);
 
-  const pointOf = ({ clientX, clientY, currentTarget }: PointerEvent) => {
-    const { left, top } = currentTarget.getBoundingClientRect();
-    return picture && toNormalized(clientX - left, clientY - top, picture);
-  };
+  const pointOf = ({ clientX, clientY }: PointerEvent) =>
+    videoRef.current && DrawingGeometry.toNormalized(clientX, clientY, videoRef.current);
 
   const press = (event: PointerEvent) => {
     const point = pointOf(event);
@@ -244,7 +267,12 @@ function textDraft({ anchor, value }: OpenText, color: string) {
   return text ? { kind: "text" as const, text, fontSize: DEFAULT_TEXT_SIZE, points: [anchor], color } : null;
 }
 
-function paint(canvas: HTMLCanvasElement, picture: PictureRect, annotations: Annotation[]): void {
+function paint(
+  canvas: HTMLCanvasElement,
+  picture: PictureRect,
+  video: HTMLVideoElement,
+  annotations: Annotation[],
+): void {
   const { clientWidth, clientHeight } = canvas;
   // Without marks there is no backing store, and so no layer to compose over every video frame.
   const scale = annotations.length > 0 ? devicePixelRatio : 0;
@@ -254,7 +282,9 @@ function paint(canvas: HTMLCanvasElement, picture: PictureRect, annotations: Ann
   if (!context) return;
   context.setTransform(scale, 0, 0, scale, 0, 0);
   context.clearRect(0, 0, clientWidth, clientHeight);
-  drawAnnotations(context, annotations, picture, (width) => width * Math.min(clientWidth, clientHeight));
+  drawAnnotations(context, annotations, picture, (width) =>
+    DrawingGeometry.normalizedWidthToPixels(width, video),
+  );
 }
 
 function trackDrawing({ roomId, userId, color }: StrokeRecord, details: object): void {

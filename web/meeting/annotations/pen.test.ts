@@ -1,8 +1,13 @@
 import { expect, it } from "vitest";
-import { Pen, simplifyStroke, toNormalized } from "./pen";
+import { DrawingGeometry } from "./drawingGeometry";
+import { Pen } from "./pen";
 
-/** Between bars of 100 px on the left and the right. */
-const PICTURE = { x: 100, y: 0, width: 1000, height: 500 };
+/** Its picture lies between bars of 100 px on the left and the right. */
+const VIDEO = {
+  videoWidth: 2000,
+  videoHeight: 1000,
+  getBoundingClientRect: () => ({ left: 20, top: 0, width: 1200, height: 500 }) as DOMRect,
+};
 
 it.each([
   ["a click draws nothing", [200], []],
@@ -19,7 +24,7 @@ it.each([
 ])("%s", (_name, lefts, expected) => {
   const lines: number[][] = [];
   const pen = new Pen((points) => lines.push(points.map(({ x }) => x)));
-  const [first, ...rest] = lefts.map((left) => toNormalized(left, 50, PICTURE));
+  const [first, ...rest] = lefts.map((left) => DrawingGeometry.toNormalized(20 + left, 50, VIDEO));
   if (first) pen.press(first, 1);
   for (const point of rest) pen.move(point);
   pen.release();
@@ -38,7 +43,7 @@ it.each([
     return { x, y };
   });
   expect(
-    simplifyStroke(points)
+    DrawingGeometry.simplifyStroke(points)
       .map(({ x, y }) => `${x},${y}`)
       .join(" "),
   ).toBe(expected);

@@ -5,7 +5,7 @@ beforeEach(() => void vi.useFakeTimers({ now: 100_000 }));
 afterEach(() => void vi.useRealTimers());
 
 function openStore(onStrokeExpired?: (id: string) => void) {
-  const store = new StrokeManager(() => Date.now(), { onStrokeExpired });
+  const store = new StrokeManager(100, { onStrokeExpired });
   return {
     store,
     add: (id: string, ageMs: number, ttl = 10_000) =>

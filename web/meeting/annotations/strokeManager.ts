@@ -1,17 +1,26 @@
 import { DRAWING_DEFAULTS } from "../../overlays/drawing/drawingDefaults";
 import type { StrokeRecord } from "../../realtime/events/drawing";
 
+interface StrokeManagerOptions {
+  /** The clock that `createdAt` was read from. */
+  now?(): number;
+  onStrokeExpired?(id: string): void;
+  onStrokesChanged?(strokes: StrokeRecord[]): void;
+}
+
 /** The marks on one presentation. Each removes itself when its lifetime is over. */
 export class StrokeManager {
   private readonly strokes = new Map<string, StrokeRecord>();
   private readonly timers = new Map<string, ReturnType<typeof setTimeout>>();
   private readonly listeners = new Set<() => void>();
 
-  /** `now` is the clock that `createdAt` was read from. */
   constructor(
-    private readonly now: () => number,
-    private readonly options: { onStrokeExpired?(id: string): void } = {},
-  ) {}
+    private readonly capacity: number = DRAWING_DEFAULTS.maxStrokes,
+    private readonly options: StrokeManagerOptions = {},
+  ) {
+    const { onStrokesChanged } = options;
+    if (onStrokesChanged) this.onStrokesChanged(() => onStrokesChanged(this.getStrokes()));
+  }
 
   /** Returns the unsubscribe function. */
   onStrokesChanged(listener: () => void): () => void {
@@ -60,12 +69,13 @@ export class StrokeManager {
   /** A stroke with a known id replaces the former one. */
   addStroke(stroke: StrokeRecord): void {
     const { id, ttl, createdAt } = stroke;
-    const remainingMs = ttl - (this.now() - createdAt);
+    const { now = Date.now } = this.options;
+    const remainingMs = ttl - (now() - createdAt);
     if (ttl > 0 && remainingMs <= 0) {
       this.removeStroke(id);
       return;
     }
-    if (this.strokes.size >= DRAWING_DEFAULTS.maxStrokes && !this.strokes.has(id)) {
+    if (this.strokes.size >= this.capacity && !this.strokes.has(id)) {
       const oldest = this.getOldestStroke();
       if (oldest) this.removeStroke(oldest.id);
     }
@@ -81,6 +91,11 @@ export class StrokeManager {
 
   clear(): void {
     for (const id of [...this.strokes.keys()]) this.removeStroke(id);
+  }
+
+  /** Also ends the timers of their lifetimes. */
+  destroy(): void {
+    this.clear();
   }
 
   /** Returns whether the stroke was there. @public */

@@ -6,7 +6,19 @@ import { atom, useAtomValue } from "../../stores/sharedStore";
 import { generateAvatarColor } from "../../ui/colorGenerator";
 import { useAvatarUserKey } from "../session/useMeetingIdentity";
 
+const TOOLBAR_STROKE_WIDTH = 0.005;
+const TOOLBAR_STROKE_TTL_MS = 10_000;
+
 export type DrawingTool = "pen" | "text";
+
+export interface StrokeStyle {
+  strokeColor: string;
+  /** Of the shorter side of the video's element. */
+  strokeWidth: number;
+  /** Milliseconds. */
+  strokeTTL: number;
+}
+
 /** What is open over the button that starts and stops drawing. It closes with that button. */
 export const shownDrawingToolsAtom = atom<"nothing" | "tools" | "palette">("nothing");
 shownDrawingToolsAtom.onMount = (show) => () => show("nothing");
@@ -33,7 +45,12 @@ export function useDrawingControls(meetingId: string, hasVideo: boolean) {
     const startDrawing = () => {
       if (!isDrawing) toggleDrawing();
     };
-    return { canDraw, isDrawing, toggleDrawing, startDrawing, tool, setTool, color, setColor };
+    const stroke: StrokeStyle = {
+      strokeColor: color,
+      strokeWidth: TOOLBAR_STROKE_WIDTH,
+      strokeTTL: TOOLBAR_STROKE_TTL_MS,
+    };
+    return { canDraw, isDrawing, toggleDrawing, startDrawing, tool, setTool, setColor, stroke };
   }, [canDraw, isDrawing, tool, color]);
 }
 

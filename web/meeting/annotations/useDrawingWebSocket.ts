@@ -1,12 +1,11 @@
-import { useEffect, useMemo } from "react";
+import { useEffect, useEffectEvent, useMemo } from "react";
 import { combineEnds } from "../../lib/combineEnds";
 import { serverNow } from "../../playback/sync/serverClock";
 import { DrawingEvent, drawingEvents, type StrokeRecord } from "../../realtime/events/drawing";
 import { playbackEvents } from "../../realtime/events/playback";
 import { publisherEvents } from "../../realtime/events/publisher";
 import { hear } from "../../realtime/hear";
-import { connectedSocket } from "../../realtime/socket";
-import type { StrokeManager } from "./strokeManager";
+import { connectedSocket, useWebSocket } from "../../realtime/socket";
 
 interface DrawingRoom {
   /** The meeting. */
@@ -14,10 +13,16 @@ interface DrawingRoom {
   userId: string;
   /** The presentation's room. */
   streamId: string | undefined;
+  onStrokeReceived(stroke: StrokeRecord): void;
+  /** Without an initiator when the marks go with the source that they were drawn on. */
+  onClearAll(initiatorId?: string): void;
 }
 
-/** Keeps the marks on a presentation as its other viewers see them, and returns what tells them of this one's. */
-export function useDrawingWebSocket(strokes: StrokeManager, { roomId, userId, streamId }: DrawingRoom) {
+/** Hears what is drawn on a presentation, and returns what tells its other viewers of this one's marks. */
+export function useDrawingWebSocket({ roomId, userId, streamId, ...room }: DrawingRoom) {
+  const { isConnected } = useWebSocket();
+  const onStrokeReceived = useEffectEvent(room.onStrokeReceived);
+  const onClearAll = useEffectEvent(room.onClearAll);
   useEffect(() => {
     if (!streamId) return;
     const isHere = (message: { streamId?: string }) => !message.streamId || message.streamId === streamId;
@@ -26,28 +31,30 @@ export function useDrawingWebSocket(strokes: StrokeManager, { roomId, userId, st
     const startSource = (change: { roomId: string }) => {
       if (change.roomId !== streamId) return;
       sourceSince = serverNow();
-      strokes.clear();
+      onClearAll();
     };
     return combineEnds(
       hear(drawingEvents, {
         // Also this person's own: they may draw and clear on another device. An echo replaces its stroke.
         "draw-stroke": (message) => {
-          if (isHere(message)) strokes.addStroke(message.stroke);
+          if (isHere(message)) onStrokeReceived(message.stroke);
         },
         "clear-all": (message) => {
-          if (isHere(message)) strokes.clear();
+          if (isHere(message)) onClearAll(message.initiatorId);
         },
         "sync-strokes": (message) => {
           if (!isHere(message)) return;
-          for (const stroke of message.strokes) if (stroke.createdAt > sourceSince) strokes.addStroke(stroke);
+          for (const stroke of message.strokes) {
+            if (stroke.createdAt > sourceSince) onStrokeReceived({ ...stroke, streamId });
+          }
         },
       }),
       hear(publisherEvents, { "switch-source": startSource }),
       hear(playbackEvents, { "dam-source-changed": startSource }),
     );
-  }, [streamId, strokes]);
+  }, [streamId]);
 
-  return useMemo(() => {
+  const senders = useMemo(() => {
     const envelope = <Type extends string>(type: Type) => ({
       type,
       roomId,
@@ -70,4 +77,5 @@ export function useDrawingWebSocket(strokes: StrokeManager, { roomId, userId, st
       },
     };
   }, [roomId, userId, streamId]);
+  return { ...senders, isConnected };
 }

@@ -12,7 +12,7 @@ vi.mock("../../playback/sync/serverClock", () => ({ serverNow: () => 1000, useSe
 
 let stage: ReturnType<typeof useStageDrawing>;
 function Stage() {
-  stage = useStageDrawing("dailies", "7");
+  stage = useStageDrawing({ roomId: "dailies", videoRoomId: "7", enableDrawing: true });
   return null;
 }
 

@@ -1,41 +1,63 @@
 import { useEffect, useMemo } from "react";
+import { DRAWING_DEFAULTS } from "../../overlays/drawing/drawingDefaults";
 import { serverNow, useServerTimeSync } from "../../playback/sync/serverClock";
 import type { StrokeRecord } from "../../realtime/events/drawing";
 import { useMeetingIdentity } from "../session/useMeetingIdentity";
 import { StrokeManager } from "./strokeManager";
+import type { StrokeStyle } from "./useDrawingControls";
 import { useDrawingWebSocket } from "./useDrawingWebSocket";
 
-const TOOLBAR_STROKE_WIDTH = 0.005;
-const TOOLBAR_STROKE_TTL_MS = 10_000;
-
 export type StrokeDraft = Pick<StrokeRecord, "color" | "points" | "kind" | "text" | "fontSize">;
+
+interface StageDrawingOptions extends Partial<StrokeStyle> {
+  /** The meeting. */
+  roomId: string;
+  /** The watched presentation's. */
+  videoRoomId: string | null;
+  enableDrawing: boolean;
+}
 
 /**
  * The marks on the watched presentation, shared with its other viewers. They are kept apart from the overlay,
  * so that those which arrive before the first frame are there with it.
  */
-export function useStageDrawing(meetingId: string, videoRoomId: string | null) {
+export function useStageDrawing({
+  roomId,
+  videoRoomId,
+  enableDrawing: drawingEnabled,
+  strokeColor = DRAWING_DEFAULTS.defaultColor,
+  strokeWidth = DRAWING_DEFAULTS.defaultWidth,
+  strokeTTL = DRAWING_DEFAULTS.defaultTTL,
+}: StageDrawingOptions) {
   const { userId = "" } = useMeetingIdentity();
   // A mark lives for seconds: a viewer whose own clock is ahead would never see one.
   useServerTimeSync();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each presentation has its own marks
-  const strokes = useMemo(() => new StrokeManager(serverNow), [videoRoomId]);
-  useEffect(() => () => strokes.clear(), [strokes]);
+  const strokes = useMemo(
+    () => new StrokeManager(DRAWING_DEFAULTS.maxStrokes, { now: serverNow }),
+    [videoRoomId],
+  );
+  useEffect(() => () => strokes.destroy(), [strokes]);
   const streamId = videoRoomId ?? undefined;
-  const { sendStroke, sendClearAll } = useDrawingWebSocket(strokes, { roomId: meetingId, userId, streamId });
+  const { sendStroke, sendClearAll } = useDrawingWebSocket({
+    roomId,
+    userId,
+    streamId,
+    onStrokeReceived: (stroke) => strokes.addStroke(stroke),
+    onClearAll: () => strokes.clear(),
+  });
 
-  return useMemo(
+  const handlers = useMemo(
     () => ({
-      strokes,
       handleStrokeComplete(draft: StrokeDraft): StrokeRecord {
         const stroke = {
           ...draft,
           id: crypto.randomUUID(),
           userId,
-          roomId: meetingId,
+          roomId,
           streamId,
-          width: TOOLBAR_STROKE_WIDTH,
-          ttl: TOOLBAR_STROKE_TTL_MS,
+          width: strokeWidth,
+          ttl: strokeTTL,
           createdAt: serverNow(),
         };
         strokes.addStroke(stroke);
@@ -47,6 +69,7 @@ export function useStageDrawing(meetingId: string, videoRoomId: string | null) {
         sendClearAll();
       },
     }),
-    [meetingId, userId, streamId, strokes, sendStroke, sendClearAll],
+    [roomId, userId, streamId, strokes, strokeWidth, strokeTTL, sendStroke, sendClearAll],
   );
+  return { ...handlers, strokes, strokeColor, strokeWidth, strokeTTL, drawingEnabled };
 }

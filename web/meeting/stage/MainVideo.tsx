@@ -5,7 +5,7 @@ import { useAtomValue } from "../../stores/sharedStore";
 import { STAGE_OF } from "../../stores/stageOf";
 import { mutedAtom } from "../../stores/viewerSound";
 import { useOnDemand } from "../../ui/onDemand";
-import type { DrawingTool } from "../annotations/useDrawingControls";
+import type { DrawingTool, StrokeStyle } from "../annotations/useDrawingControls";
 import { JanusViewerClient } from "../live/janusViewerClient";
 import { EmptyView, WhileConnected } from "./EmptyView";
 import { LastFrame } from "./LastFrame";
@@ -16,7 +16,7 @@ import { LOADING_STREAM_TEXT, StageCover } from "./StageCover";
 import type { RoomClient } from "./stageSource";
 import { usePageWatchSession } from "./useWatchSession";
 
-interface MainVideoProps {
+interface MainVideoProps extends StrokeStyle {
   meetingId: string;
   /** Receives the active stream; null between two attempts. */
   client: RoomClient | null;
@@ -26,7 +26,6 @@ interface MainVideoProps {
   showOverlay: boolean;
   /** Null unless the viewer is drawing. */
   drawTool: DrawingTool | null;
-  strokeColor: string;
   ref: Ref<MainVideoHandle>;
 }
 

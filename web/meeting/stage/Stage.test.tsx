@@ -45,6 +45,8 @@ async function show(
         showOverlay
         drawTool={null}
         strokeColor="#000000"
+        strokeWidth={0.005}
+        strokeTTL={10_000}
         session={new WatchSession()}
       />,
     ),

@@ -1,4 +1,4 @@
-import { type Ref, useCallback, useEffect, useImperativeHandle } from "react";
+import { type Ref, useCallback, useEffect, useImperativeHandle, useRef } from "react";
 import { keepScreenOn, keepScreenOnFor, PAUSED_FILM_LIMIT_MS } from "../../platform/keepScreenOn";
 import type { RoomWatermark } from "../../realtime/events/streams";
 import {
@@ -13,10 +13,11 @@ import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import type { WatchBlockReason } from "../../stores/streamRefusals";
 import { onDemand } from "../../ui/onDemand";
 import { useFrameInterval } from "../../webrtc/frames/useFrameInterval";
-import { DrawingOverlay } from "../annotations/DrawingOverlay";
+import { DrawingOverlay, type DrawingOverlayHandle } from "../annotations/DrawingOverlay";
 import { showInterruptedText } from "../annotations/showInterruptedText";
 import type { StrokeManager } from "../annotations/strokeManager";
-import type { DrawingTool } from "../annotations/useDrawingControls";
+import { useDAMStrokesOnReady } from "../annotations/useDAMStrokesOnReady";
+import type { DrawingTool, StrokeStyle } from "../annotations/useDrawingControls";
 import { type StrokeDraft, useStageDrawing } from "../annotations/useStageDrawing";
 import { useAnnotationWriteback } from "../annotations/writeback/useAnnotationWriteback";
 import { useWritebackProvider, WritebackBanner } from "../annotations/writeback/WritebackBanner";
@@ -46,11 +47,10 @@ export interface MainVideoHandle extends PausedFrameControls {
 }
 
 /** The same for all kinds of sources. */
-export interface StageProps<Client> extends StageSourceInput<Client> {
+export interface StageProps<Client> extends StageSourceInput<Client>, StrokeStyle {
   watermark: RoomWatermark | undefined;
   /** Null unless the viewer is drawing. */
   drawTool: DrawingTool | null;
-  strokeColor: string;
   session: WatchSession;
   ref: Ref<MainVideoHandle>;
 }
@@ -96,6 +96,8 @@ export function Stage({
   showOverlay,
   drawTool,
   strokeColor,
+  strokeWidth,
+  strokeTTL,
   session,
   ref,
 }: StageProps<unknown> & { source: StageSource }) {
@@ -130,18 +132,28 @@ export function Stage({
   });
 
   const isOwnRoom = useAtomValue(isOwnRoomShownAtom);
-  const { strokes, handleStrokeComplete, handleClearAll } = useStageDrawing(meetingId, roomId);
+  const { strokes, drawingEnabled, handleStrokeComplete, handleClearAll } = useStageDrawing({
+    roomId: meetingId,
+    videoRoomId: roomId,
+    enableDrawing: drawTool !== null,
+    strokeColor,
+    strokeWidth,
+    strokeTTL,
+  });
   useScreenKeptOn(hasPicture, source.isPaused, strokes);
-  const fileRoomId = annotatedFile ? roomId : null;
-  const provider = useWritebackProvider(hasPicture ? fileRoomId : null);
+  const isDAM = annotatedFile !== undefined;
+  const overlayRef = useRef<DrawingOverlayHandle>(null);
+  useDAMStrokesOnReady({ videoRef, overlayRef, isDAM: isDAM && hasPicture, videoRoomId: roomId });
+  const provider = useWritebackProvider(roomId, isDAM && hasPicture);
   const { onLocalStroke, keepInterrupted, holdCommit, holdForLine, cancelPending } = useAnnotationWriteback({
-    fileRoomId,
+    videoRoomId: roomId,
+    isDAM,
     assetId: annotatedFile?.assetId,
     videoRef,
     getMediaTimeSec: () => playhead?.getCurrentTime() ?? videoRef.current?.currentTime ?? 0,
     isCaptureBlocked: stream.forensicWatermarkEnabled === true || annotatedFile?.isProtected === true,
     isSaved: Boolean(provider),
-    isDrawing: drawTool !== null,
+    isDrawing: drawingEnabled,
   });
   const completeStroke = (draft: StrokeDraft) => {
     const stroke = handleStrokeComplete(draft);
@@ -201,6 +213,7 @@ export function Stage({
           {hasPicture && source.hasVideo !== false && (
             <DrawingOverlay
               key={`${roomId} ${sourceKey}`}
+              ref={overlayRef}
               videoRef={videoRef}
               strokes={strokes}
               tool={drawTool}
@@ -220,10 +233,7 @@ export function Stage({
         </MarkedPicture>
       )}
       {hasPicture && (
-        <WritebackBanner
-          provider={provider}
-          isUnderStrip={canPinStream && showOverlay && drawTool === null}
-        />
+        <WritebackBanner provider={provider} isUnderStrip={canPinStream && showOverlay && !drawingEnabled} />
       )}
       {hasPicture && isOwnRoom && (
         <UnsavedMarksNotice strokes={strokes} savedTo={provider} damType={stream.damMetadata?.damType} />

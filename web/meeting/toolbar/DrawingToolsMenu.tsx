@@ -1,16 +1,10 @@
 import { Pencil, Type } from "lucide-react";
 import { type ReactNode, type Ref, useEffect, useRef } from "react";
-import { MixpanelEvent } from "../../analytics/events";
-import { mixpanelService } from "../../analytics/service";
 import { useAtom } from "../../stores/sharedStore";
 import { IconButton } from "../../ui/IconButton";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { useFallbackFocus } from "../../ui/useFallbackFocus";
-import {
-  type DrawingControls,
-  type DrawingTool,
-  shownDrawingToolsAtom,
-} from "../annotations/useDrawingControls";
+import { type DrawingTool, shownDrawingToolsAtom } from "../annotations/useDrawingControls";
 import { ToolbarButton } from "./ToolbarButton";
 
 const DRAWING_MENU_CLOSE_DELAY_MS = 3000;
@@ -27,14 +21,26 @@ const DRAWING_COLOURS = [
 const ICON = { size: 20, strokeWidth: 1.75 };
 
 interface DrawingToolsMenuProps {
-  drawing: DrawingControls;
+  isDrawing: boolean;
+  onToggleDrawing(): void;
+  tool: DrawingTool;
+  onSelectTool(tool: DrawingTool): void;
+  color: string;
+  onColorChange(color: string): void;
   /** It leaves the bar's marks free, and on a phone the playback buttons over them. */
   isOverSeekBar: boolean;
 }
 
 /** The button that starts and stops drawing, with the tools and colours above it. */
-export function DrawingToolsMenu({ drawing, isOverSeekBar }: DrawingToolsMenuProps) {
-  const { isDrawing, tool, color, setColor } = drawing;
+export function DrawingToolsMenu({
+  isDrawing,
+  onToggleDrawing,
+  tool,
+  onSelectTool,
+  color,
+  onColorChange,
+  isOverSeekBar,
+}: DrawingToolsMenuProps) {
   const [shown, setShown] = useAtom(shownDrawingToolsAtom);
   const closeTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
   /** The browser's colour picker lies outside the page: the pointer leaves the menu to use it. */
@@ -50,19 +56,6 @@ export function DrawingToolsMenu({ drawing, isOverSeekBar }: DrawingToolsMenuPro
     clearTimeout(closeTimer.current);
     if (isPicking.current) return;
     closeTimer.current = setTimeout(() => setShown("nothing"), DRAWING_MENU_CLOSE_DELAY_MS);
-  };
-  const onToggleDrawing = () => {
-    mixpanelService.track(MixpanelEvent.MeetingRoomToggleDrawing, { enabled: !isDrawing });
-    drawing.toggleDrawing();
-  };
-  const onSelectTool = (next: DrawingTool) => {
-    drawing.setTool(next);
-    drawing.startDrawing();
-  };
-  /** On a tablet, the press that has brought the tools back has also stopped the drawing. */
-  const onColorChange = (next: string) => {
-    setColor(next);
-    drawing.startDrawing();
   };
   const title = isDrawing ? "Stop drawing" : "Start drawing";
 

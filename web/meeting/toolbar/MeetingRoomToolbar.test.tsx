@@ -35,7 +35,7 @@ function renderToolbar(activeClient: RoomClient | null = null): HTMLElement {
             showOverlay
             playbackRequestState="idle"
             onDecidePlaybackRequest={() => {}}
-            drawing={{ canDraw: false, isDrawing: false } as DrawingControls}
+            drawing={{ canDraw: false, isDrawing: false, stroke: {} } as DrawingControls}
             activePanel={null}
             setActivePanel={() => {}}
             setIsDropdownOpen={() => {}}

@@ -10,7 +10,7 @@ import { atom, useAtomValue } from "../../stores/sharedStore";
 import { isSoundRefusedAtom, mutedAtom } from "../../stores/viewerSound";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { StatusDot } from "../../ui/StatusDot";
-import type { DrawingControls } from "../annotations/useDrawingControls";
+import type { DrawingControls, DrawingTool } from "../annotations/useDrawingControls";
 import { pendingPlaybackRequestsAtom } from "../controlRequests/playbackRequestStore";
 import { mustAskForPlaybackControlAtom } from "../controlRequests/playbackRights";
 import type { PlaybackRequestState } from "../controlRequests/usePlaybackControlRequests";
@@ -77,7 +77,9 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
   ...playback
 }: MeetingRoomToolbarProps) {
   const { activeClient, videoPlayerRef } = playback;
-  const { canDraw, isDrawing } = drawing;
+  const { canDraw, isDrawing, toggleDrawing, startDrawing, setTool: setDrawTool } = drawing;
+  const { tool: drawTool, stroke, setColor: setDrawColor } = drawing;
+  const { strokeColor: drawColor } = stroke;
   const isAdmin = useMeetingRole().role === "admin";
   const participantCount = useParticipantCount();
   const isControlRequested = useAtomValue(pendingPlaybackRequestsAtom).size > 0 && isAdmin;
@@ -96,6 +98,20 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
     const player = videoPlayerRef.current;
     player?.unmute();
     if (player && !player.isPaused()) player.play();
+  };
+
+  const onToggleDrawing = () => {
+    mixpanelService.track(MixpanelEvent.MeetingRoomToggleDrawing, { enabled: !isDrawing });
+    toggleDrawing();
+  };
+  const onSelectTool = (tool: DrawingTool) => {
+    setDrawTool(tool);
+    startDrawing();
+  };
+  /** On a tablet, the press that has brought the tools back has also stopped the drawing. */
+  const onColorChange = (color: string) => {
+    setDrawColor(color);
+    startDrawing();
   };
 
   const changePanel = (panel: RoomPanel) => (isOpen: boolean) => {
@@ -150,7 +166,17 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
           </ToolbarButton>
         </ParticipantsPanel>
         {onRequest && <PlaybackRequestButton state={playbackRequestState} onClick={onRequest} />}
-        {canDraw && <DrawingToolsMenu drawing={drawing} isOverSeekBar={showSeekBar} />}
+        {canDraw && (
+          <DrawingToolsMenu
+            isDrawing={isDrawing}
+            onToggleDrawing={onToggleDrawing}
+            tool={drawTool}
+            onSelectTool={onSelectTool}
+            color={drawColor}
+            onColorChange={onColorChange}
+            isOverSeekBar={showSeekBar}
+          />
+        )}
         {canShowPanel && (
           <FileBufferButton open={activePanel === "files"} onOpenChange={changePanel("files")} />
         )}

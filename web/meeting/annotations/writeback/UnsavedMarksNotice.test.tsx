@@ -21,7 +21,7 @@ it("tells a presenter who uses review tools, with the first mark, that marks are
   const root = createRoot(document.createElement("div"));
   /** Returns the reasons that the presenter reads while two marks are drawn. */
   async function drawOn(damType: string, savedTo?: AnnotationProvider | null) {
-    const strokes = new StrokeManager(() => 0);
+    const strokes = new StrokeManager(undefined, { now: () => 0 });
     await act(async () =>
       root.render(
         <QueryClientProvider client={queryClient}>

@@ -7,9 +7,13 @@ import { useRoomNotes } from "../useRoomNotes";
 const WRITEBACK = { query: AnnotationWritebackEvent.QUERY, state: AnnotationWritebackEvent.STATE } as const;
 
 /** Where drawings on a room's file are saved; null unless the presenter has that switched on, undefined until it is known. */
-export function useWritebackProvider(streamId: string | null): AnnotationProvider | null | undefined {
-  const state = useRoomNotes(streamId, WRITEBACK);
-  if (streamId && !state) return undefined;
+export function useWritebackProvider(
+  streamId: string,
+  /** Only a buffered file's are saved. */
+  isDAM: boolean,
+): AnnotationProvider | null | undefined {
+  const state = useRoomNotes(isDAM ? streamId : null, WRITEBACK);
+  if (isDAM && !state) return undefined;
   return (state?.enabled && state.provider) || null;
 }
 

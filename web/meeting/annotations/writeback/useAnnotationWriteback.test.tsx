@@ -36,8 +36,8 @@ const video = {
 };
 let stage: ReturnType<typeof useAnnotationWriteback>;
 
-function Stage({ assetId, fileRoomId }: { assetId: string; fileRoomId: string }) {
-  stage = useAnnotationWriteback({ fileRoomId, assetId, ...video });
+function Stage({ assetId, videoRoomId }: { assetId: string; videoRoomId: string }) {
+  stage = useAnnotationWriteback({ videoRoomId, isDAM: true, assetId, ...video });
   return null;
 }
 
@@ -54,8 +54,8 @@ afterEach(() => {
 
 it("sends a drawing at once when the room shows the next file, or the stage another room", async () => {
   const root = createRoot(document.createElement("div"));
-  const show = (assetId: string, fileRoomId = "7") =>
-    act(async () => root.render(<Stage {...{ assetId, fileRoomId }} />));
+  const show = (assetId: string, videoRoomId = "7") =>
+    act(async () => root.render(<Stage {...{ assetId, videoRoomId }} />));
   const points = [{ x: 0, y: 0, timestamp: 0 }];
   const draw = () => stage.onLocalStroke(StrokeRecord.parse({ id: "1", ttl: 0, createdAt: 0, points }));
 
@@ -73,13 +73,13 @@ it("sends a drawing at once when the room shows the next file, or the stage anot
 });
 
 const videoRef = { current: document.createElement("video") };
-const strokes = new StrokeManager(Date.now);
+const strokes = new StrokeManager();
 const share = vi.fn();
 
 /** The next film takes the overlay away until it has a picture. */
 function FilmStage({ assetId, tool }: { assetId: string; tool: DrawingTool }) {
   const { onLocalStroke, keepInterrupted, holdCommit, holdForLine } = useAnnotationWriteback({
-    ...{ ...video, fileRoomId: "7", assetId, videoRef },
+    ...{ ...video, videoRoomId: "7", isDAM: true, assetId, videoRef },
   });
   return (
     assetId === "first" && (
@@ -107,6 +107,8 @@ it.each<[string, DrawingTool, string | null, object[]]>([
   HTMLCanvasElement.prototype.setPointerCapture = () => {};
   const box = { left: 0, top: 0, width: 160, height: 90 } as DOMRect;
   vi.spyOn(Element.prototype, "getBoundingClientRect").mockReturnValue(box);
+  vi.spyOn(HTMLVideoElement.prototype, "videoWidth", "get").mockReturnValue(1600);
+  vi.spyOn(HTMLVideoElement.prototype, "videoHeight", "get").mockReturnValue(900);
   const page = document.body.appendChild(document.createElement("div"));
   const root = createRoot(page);
   const show = (assetId: string) =>

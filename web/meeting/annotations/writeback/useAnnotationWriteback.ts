@@ -4,8 +4,9 @@ import type { StrokeRecord } from "../../../realtime/events/drawing";
 import { type AnnotatedVideo, AnnotationCollector } from "./annotationCollector";
 
 interface AnnotationWritebackOptions extends Omit<AnnotatedVideo, "streamId" | "element"> {
-  /** Null unless a buffered file is watched. */
-  fileRoomId: string | null;
+  videoRoomId: string;
+  /** A buffered file is watched. */
+  isDAM: boolean;
   /** The file that the room shows. */
   assetId: string | undefined;
   videoRef: RefObject<HTMLVideoElement | null>;
@@ -13,16 +14,16 @@ interface AnnotationWritebackOptions extends Omit<AnnotatedVideo, "streamId" | "
 
 /** Sends what this viewer draws on a file to the presenter's review tool. */
 export function useAnnotationWriteback(options: AnnotationWritebackOptions) {
-  const { fileRoomId, assetId, videoRef, ...video } = options;
+  const { videoRoomId, isDAM, assetId, videoRef, ...video } = options;
   const latest = useRef(video);
   latest.current = video;
 
   const collector = useMemo(
     () =>
-      fileRoomId === null
+      !isDAM
         ? null
         : new AnnotationCollector({
-            streamId: fileRoomId,
+            streamId: videoRoomId,
             element: () => videoRef.current,
             getMediaTimeSec: () => latest.current.getMediaTimeSec(),
             get isCaptureBlocked() {
@@ -35,7 +36,7 @@ export function useAnnotationWriteback(options: AnnotationWritebackOptions) {
               return latest.current.isDrawing;
             },
           }),
-    [fileRoomId, videoRef],
+    [isDAM, videoRoomId, videoRef],
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same room may show one file after the other.
   useEffect(() => () => collector?.finishFile(), [collector, assetId]);
