@@ -9,6 +9,7 @@ import { GuestWelcomeDialog } from "./session/GuestWelcomeDialog";
 import { useMeetingRole } from "./session/meetingRole";
 import { useMeetingIdentity } from "./session/useMeetingIdentity";
 import { usePresenterPanelAccess } from "./session/usePresenterPanelAccess";
+import { usePlaybackControlVisibility } from "./stage/playbackClientKind";
 import { useSelectActiveStream } from "./strip/useSelectActiveStream";
 import { MeetingRoomToolbar } from "./toolbar/MeetingRoomToolbar";
 import { PlaybackActivityFeed } from "./toolbar/PlaybackActivityFeed";
@@ -48,8 +49,8 @@ export function RoomControls({
       )}
       <MeetingRoomToolbar {...toolbar} activeClient={activeClient} />
       <PlaybackActivityFeed
-        activeClient={activeClient}
         showOverlay={showOverlay}
+        showPlaybackBar={usePlaybackControlVisibility(activeClient).showSeekBar}
         isAdmin={useMeetingRole().role === "admin"}
       />
       {dismissAdminPromotion && <AdminPromotedDialog onDismiss={dismissAdminPromotion} />}

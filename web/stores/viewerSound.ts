@@ -1,4 +1,4 @@
-import { atom, sharedStore } from "./sharedStore";
+import { atom, sharedStore, useAtomValue, useSetAtom } from "./sharedStore";
 
 const chosenVolumeAtom = atom(0);
 /** The last volume above 0, which "Unmute" brings back. 0 before there was one. */
@@ -27,6 +27,11 @@ export const mutedAtom = atom(
     set(isEchoMutedAtom, false);
   },
 );
+
+export const useVolumeValue = () => useAtomValue(volumeAtom);
+export const useMutedValue = () => useAtomValue(mutedAtom);
+export const useSetVolume = () => useSetAtom(volumeAtom);
+export const useSetMuted = () => useSetAtom(mutedAtom);
 
 /** Those that count as the user's activation on a touch screen, too: there `pointerdown` doesn't. */
 const GESTURES = ["click", "touchend", "keydown"];

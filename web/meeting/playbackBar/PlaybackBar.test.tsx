@@ -25,7 +25,6 @@ vi.mock("./useTransport", () => ({
     loop: () => player.sent.push("loop"),
     play: () => player.sent.push("play"),
     pause: () => player.sent.push("pause"),
-    readTime: () => ({ position: 0, duration: 60 }),
     hold() {
       if (player.isHeld) return undefined;
       player.isHeld = true;

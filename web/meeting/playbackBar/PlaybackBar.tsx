@@ -1,6 +1,5 @@
 import { Pause, Play, Repeat, StepBack, StepForward } from "lucide-react";
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
-import { formatDurationPadded } from "../../lib/formatters";
 import { heldPressStamp, PLAYBACK_PRESS_ATTRIBUTES } from "../../playback/sync/playbackPress";
 import { stageStateAtom } from "../../stores/meetingRoomState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
@@ -14,11 +13,10 @@ import { useMeetingIdentity } from "../session/useMeetingIdentity";
 import type { MainVideoHandle } from "../stage/Stage";
 import type { RoomClient } from "../stage/stageSource";
 import { createFrameStepper, type StepDirection } from "./frameStepper";
-import { createPressGuard } from "./pressGuard";
+import { createPressGuard, type PressGuard } from "./pressGuard";
 import { useOvertakenPress } from "./useOvertakenPress";
 import { type Transport, useTransport } from "./useTransport";
 
-const TIME_INTERVAL_MS = 250;
 const PLAY_TURNS = { on: ["play"], off: ["pause", "forward", "backward"] } as const;
 const LOOP_TURNS = { on: ["loop"], off: ["loop"] } as const;
 const ICON = { size: 20, strokeWidth: 1.75 };
@@ -45,7 +43,7 @@ export function PlaybackBar({ activeClient, videoPlayerRef }: PlaybackBarProps) 
       )}
     >
       {!isGuest && <TransportButtons transport={transport} />}
-      <TimeDisplay transport={transport} />
+      {transport.time}
       {transport.isStalled && (
         <p role="status" title="Presenter not responding" className="ml-3 flex items-center gap-2">
           <StatusDot tone="warning" />
@@ -63,7 +61,7 @@ function TransportButtons({ transport }: { transport: Transport }) {
   const isBusy = useAtomValue(isStreamLoadingAtom) || transport.isBusy === true;
   const isWaiting = isBusy || transport.isIngesting === true;
   const [stepper] = useState(createFrameStepper);
-  const endGuard = useRef<() => void>(undefined);
+  const guard = useRef<PressGuard>(undefined);
   const isToggleOvertaken = useOvertakenPress(isPlaying, PLAY_TURNS);
   const isLoopOvertaken = useOvertakenPress(isLooping, LOOP_TURNS);
   /** What the button offered when it was pressed; null if the press came too late to mean that. */
@@ -74,7 +72,7 @@ function TransportButtons({ transport }: { transport: Transport }) {
   useEffect(
     () => () => {
       stepper.dispose();
-      endGuard.current?.();
+      guard.current?.dispose();
     },
     [stepper],
   );
@@ -86,8 +84,8 @@ function TransportButtons({ transport }: { transport: Transport }) {
     const release = isPlaying ? transport.hold() : undefined;
     // If an earlier press still holds the picture, only that one's guard can release it.
     if (!release) return;
-    endGuard.current?.();
-    endGuard.current = createPressGuard(kind, window, release);
+    guard.current?.dispose();
+    guard.current = createPressGuard(kind, window, release);
   }
 
   function toggle() {
@@ -97,7 +95,7 @@ function TransportButtons({ transport }: { transport: Transport }) {
     pressedAction.current = undefined;
     if (isWaiting) playWhenReady(wanted === "play");
     if (isWaiting || !wanted) return;
-    endGuard.current?.();
+    guard.current?.commit();
     transport[wanted]();
   }
 
@@ -172,20 +170,4 @@ function useWhenReady(fileKey: string, isOn: boolean, isWaiting: boolean, turn: 
     if (wanted && !isWaiting) act();
   }, [wanted, isWaiting]);
   return (isWanted: boolean) => setWanted(isWanted ? { fileKey, isOn } : undefined);
-}
-
-/** Renders only when its text changes. */
-function TimeDisplay({ transport }: { transport: Transport }) {
-  const [text, setText] = useState("00:00 / 00:00");
-  const update = useEffectEvent(() => {
-    const { position, duration } = transport.readTime();
-    const shown = Math.min(position, duration || position);
-    setText(`${formatDurationPadded(shown)} / ${formatDurationPadded(Math.round(duration))}`);
-  });
-  useEffect(() => {
-    update();
-    const timer = setInterval(update, TIME_INTERVAL_MS);
-    return () => clearInterval(timer);
-  }, []);
-  return <time>{text}</time>;
 }

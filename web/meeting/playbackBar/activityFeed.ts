@@ -11,9 +11,21 @@ const MAX_ITEMS = 20;
 /** As long as the pill's animation. */
 const ITEM_LIFE_MS = 5000;
 const REPEAT_WINDOW_MS = 3000;
-const ROOM_ACTIONS = ["pause", "play", "forward", "backward", "loop", "seek"] as const;
 
-export type PlaybackActivityAction = (typeof ROOM_ACTIONS)[number] | "pin";
+export const PlaybackActivityAction = {
+  PAUSE: "pause",
+  PLAY: "play",
+  FORWARD: "forward",
+  BACKWARD: "backward",
+  LOOP: "loop",
+  SEEK: "seek",
+  PIN: "pin",
+} as const;
+export type PlaybackActivityAction = (typeof PlaybackActivityAction)[keyof typeof PlaybackActivityAction];
+
+/** Those that the service tells of. */
+const { PIN, ...SENT_ACTIONS } = PlaybackActivityAction;
+const ROOM_ACTIONS = Object.values(SENT_ACTIONS);
 
 export interface PlaybackActivityItem {
   id: string;
@@ -55,7 +67,7 @@ export function followPlaybackActivity(): () => void {
       const action = ROOM_ACTIONS.find((known) => known === activity.action);
       const actor = actorOf(activity);
       if (!action || !actor || activity.roomId !== sharedStore.get(activeRoomIdAtom)) return;
-      if (action === "loop" && changed.has(activity.roomId)) return;
+      if (action === PlaybackActivityAction.LOOP && changed.has(activity.roomId)) return;
       const key = [actor.actorId, activity.roomId, action, (activity.position ?? 0).toFixed(1)].join(":");
       if (recent.has(key)) return;
       recent.add(key);
@@ -70,7 +82,7 @@ export function followPlaybackActivity(): () => void {
   const stopPins = sharedStore.sub(pinnedRoomIdAtom, () => {
     const room = sharedStore.get(pinnedRoomAtom);
     const owner = room && room.pinnedBy !== "auto" && ownerOf(room.roomId);
-    if (owner) add("pin", owner);
+    if (owner) add(PIN, owner);
   });
 
   return () => {

@@ -12,11 +12,11 @@ it.each<[rule: string, target: EventTarget, event: string, isClicked: boolean, i
   ["the focus that the press takes from another control doesn't", document.body, "blur", false, false],
 ])("%s", (_rule, target, event, isClicked, isCancelled) => {
   const onCancel = vi.fn();
-  const end = createPressGuard("pointer", window, onCancel);
+  const guard = createPressGuard("pointer", window, onCancel);
   target.dispatchEvent(new Event(event));
   vi.advanceTimersByTime(PRESS_SETTLE_MS - 1);
-  if (isClicked) end();
+  if (isClicked) guard.commit();
   vi.runAllTimers();
   expect(onCancel).toHaveBeenCalledTimes(isCancelled ? 1 : 0);
-  end();
+  guard.dispose();
 });

@@ -1,6 +1,5 @@
 import { type RefObject, useEffect } from "react";
-import { useAtomValue } from "../../stores/sharedStore";
-import { mutedAtom, volumeAtom } from "../../stores/viewerSound";
+import { useMutedValue, useVolumeValue } from "../../stores/viewerSound";
 
 interface MediaVolumeSyncProps {
   videoRef: RefObject<HTMLMediaElement | null>;
@@ -13,8 +12,8 @@ interface MediaVolumeSyncProps {
 
 /** Keeps a media element at the viewer's volume. Apart from the stage, so that a moving slider renders only this. */
 export function MediaVolumeSync({ videoRef, videoReady, sourceKey, isSilent = false }: MediaVolumeSyncProps) {
-  const volume = useAtomValue(volumeAtom);
-  const isMuted = useAtomValue(mutedAtom);
+  const volume = useVolumeValue();
+  const isMuted = useMutedValue();
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new source needs both values again
   useEffect(() => {

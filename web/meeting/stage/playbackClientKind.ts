@@ -3,6 +3,7 @@ import { useRoomPlaybackState } from "../../playback/sync/playbackState";
 import { activeRoomIdAtom, isOwnRoomShownAtom } from "../../stores/meetingRoomState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { DamType, isCaptureSourceType, SourceType, StreamMode } from "../../stores/vocabulary";
+import { useMeetingIdentity } from "../session/useMeetingIdentity";
 import { streamListAtom } from "../streams/streamsState";
 import type { RoomClient } from "./stageSource";
 import { isFileUndecryptableAtom, unseenFileAtom } from "./unseenFile";
@@ -15,7 +16,7 @@ export const isOwnCaptureShownAtom = atom((get) => {
   return room?.streamType === StreamMode.BufferedScreenshare || isCaptureSourceType(room?.sourceType);
 });
 
-/** Which kind of synchronised file the active room's client shows. At most one of the two results is set. */
+/** Which kind of synchronised file the active room's client shows, if any. */
 export function usePlaybackClientKind(client: RoomClient | null) {
   // A live client learns its room only when it joins, and that renders nothing.
   const roomId = useAtomValue(activeRoomIdAtom);
@@ -28,17 +29,19 @@ export function usePlaybackClientKind(client: RoomClient | null) {
   const isBufferedFile =
     client instanceof DAMClient && client.getDAMStreamData().damType !== DamType.MEDIAMTX && !isUndecryptable;
   return {
+    /** Null also for a buffered screenshare, and for a file that this browser can't show. */
     fileClient: isBufferedFile ? client : null,
-    /** A real-time file, as its presenter last reported it. */
-    webrtcFileState: sourceType === SourceType.File ? reported : null,
+    isDAMActiveClient: client instanceof DAMClient,
+    /** As the presenter of a live stream last reported it. */
+    webrtcPlaybackState: reported,
+    isWebRTCFileStream: reported !== null && sourceType === SourceType.File,
   };
 }
 
 export function usePlaybackControlVisibility(client: RoomClient | null) {
-  const { fileClient, webrtcFileState } = usePlaybackClientKind(client);
+  const { isGuest } = useMeetingIdentity();
+  const { fileClient, isWebRTCFileStream } = usePlaybackClientKind(client);
   const isUnseen = useAtomValue(unseenFileAtom) !== null;
-  return {
-    showVolume: client !== null,
-    showSeekBar: fileClient !== null || webrtcFileState !== null || isUnseen,
-  };
+  const showSeekBar = fileClient !== null || isWebRTCFileStream || isUnseen;
+  return { showVolume: client !== null, showPlayback: showSeekBar && !isGuest, showSeekBar };
 }

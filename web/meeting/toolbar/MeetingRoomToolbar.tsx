@@ -7,7 +7,7 @@ import { DAMClient } from "../../playback/sync/damClient";
 import { setAnalyticsActor } from "../../playback/sync/playbackAnalytics";
 import { activeRoomIdAtom } from "../../stores/meetingRoomState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
-import { isSoundRefusedAtom, mutedAtom } from "../../stores/viewerSound";
+import { isSoundRefusedAtom, useMutedValue } from "../../stores/viewerSound";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { StatusDot } from "../../ui/StatusDot";
 import type { DrawingControls, DrawingTool } from "../annotations/useDrawingControls";
@@ -22,6 +22,7 @@ import { useMeetingRole } from "../session/meetingRole";
 import { usePresenterPanelAccess } from "../session/usePresenterPanelAccess";
 import { clearOfClientBar } from "../stage/clearOfClientBar";
 import { isOwnCaptureShownAtom, usePlaybackControlVisibility } from "../stage/playbackClientKind";
+import type { MainVideoHandle } from "../stage/Stage";
 import type { RoomClient } from "../stage/stageSource";
 import { useStreamClient } from "../stage/useStreamClient";
 import { DrawingToolsMenu } from "./DrawingToolsMenu";
@@ -31,7 +32,7 @@ import { ToolbarButton } from "./ToolbarButton";
 import { UserDropdown } from "./UserDropdown";
 import type { RoomPanel } from "./useActivePanel";
 import { ViewerLine } from "./ViewerLine";
-import { VolumeControl } from "./VolumeControl";
+import { VolumeControlConnected } from "./VolumeControl";
 
 const GROUP = "press-toolbar flex rounded-lg bg-neutral-1";
 
@@ -85,20 +86,14 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
   const isControlRequested = useAtomValue(pendingPlaybackRequestsAtom).size > 0 && isAdmin;
   const activeStreamHasAudio = useActiveStreamHasAudio(activeClient);
   const isSoundMissed = useIsSoundMissed(activeClient, activeStreamHasAudio);
-  const { showVolume, showSeekBar } = usePlaybackControlVisibility(activeClient);
+  const { showVolume, showPlayback, showSeekBar } = usePlaybackControlVisibility(activeClient);
   const canAskForPlaybackControl = useAtomValue(mustAskForPlaybackControlAtom);
   useEffect(
     () => setAnalyticsActor(canAskForPlaybackControl ? "grant" : "presenter"),
     [canAskForPlaybackControl],
   );
-  const onRequest = showSeekBar && canAskForPlaybackControl ? onPlaybackButtonClick : undefined;
+  const onRequest = showPlayback && canAskForPlaybackControl ? onPlaybackButtonClick : undefined;
   const { canShowPanel } = usePresenterPanelAccess();
-
-  const unmuteAndResume = () => {
-    const player = videoPlayerRef.current;
-    player?.unmute();
-    if (player && !player.isPaused()) player.play();
-  };
 
   const onToggleDrawing = () => {
     mixpanelService.track(MixpanelEvent.MeetingRoomToggleDrawing, { enabled: !isDrawing });
@@ -137,7 +132,10 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
           data-stays={isSoundMissed || undefined}
           className={mergeClassNames(GROUP, isSoundMissed && "[--press-toolbar:auto]")}
         >
-          <VolumeControl hasAudio={activeStreamHasAudio} onPlay={unmuteAndResume} />
+          <VolumeControlConnected
+            hasAudio={activeStreamHasAudio}
+            onPlay={() => unmuteAndResume(videoPlayerRef.current)}
+          />
         </div>
       )}
       <div className={GROUP}>
@@ -191,13 +189,18 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
   );
 });
 
+function unmuteAndResume(player: MainVideoHandle | null): void {
+  player?.unmute();
+  if (player && !player.isPaused()) player.play();
+}
+
 /**
  * Every visit starts muted: until the viewer has heard something, the loudspeaker stays to say so. It also does while
  * the browser refuses the sound that the viewer has turned on.
  */
 function useIsSoundMissed(client: RoomClient | null, hasAudio: boolean): boolean {
   const isAudible = useStreamClient(client)?.hasAudio ?? false;
-  const isMuted = useAtomValue(mutedAtom);
+  const isMuted = useMutedValue();
   const isRefused = useAtomValue(isSoundRefusedAtom);
   const isOwnCapture = useAtomValue(isOwnCaptureShownAtom);
   const [hasHeard, setHeard] = useState(false);

@@ -5,8 +5,6 @@ import {
   type PlaybackActivityItem,
   usePlaybackActivityFeed,
 } from "../playbackBar/activityFeed";
-import { usePlaybackControlVisibility } from "../stage/playbackClientKind";
-import type { RoomClient } from "../stage/stageSource";
 import { useViewerLine } from "./ViewerLine";
 
 const PILL_STEP_PX = 50;
@@ -23,18 +21,18 @@ const PILLS: Record<PlaybackActivityAction, { text: string; Icon?: LucideIcon }>
 };
 
 interface PlaybackActivityFeedProps {
-  activeClient: RoomClient | null;
   showOverlay: boolean;
+  /** It stands at the toolbar's left end, under the pills. */
+  showPlaybackBar: boolean;
   isAdmin: boolean;
 }
 
 /** Pills that float up from the toolbar and say who paused, resumed or jumped. */
-export function PlaybackActivityFeed({ activeClient, showOverlay, isAdmin }: PlaybackActivityFeedProps) {
+export function PlaybackActivityFeed({ showOverlay, showPlaybackBar, isAdmin }: PlaybackActivityFeedProps) {
   const items = usePlaybackActivityFeed();
-  const { showSeekBar } = usePlaybackControlVisibility(activeClient);
   const hasViewerLine = useViewerLine(isAdmin) !== null;
 
-  const overToolbar = showSeekBar ? (hasViewerLine ? 184 : 136) : hasViewerLine ? 112 : 24;
+  const overToolbar = showPlaybackBar ? (hasViewerLine ? 184 : 136) : hasViewerLine ? 112 : 24;
   return (
     <div
       role="log"

@@ -5,11 +5,11 @@ import { expect, test, vi } from "vitest";
 import { sharedStore } from "../../stores/sharedStore";
 import { volumeAtom } from "../../stores/viewerSound";
 import { useResetViewerVolume } from "./useResetViewerVolume";
-import { VolumeControl } from "./VolumeControl";
+import { VolumeControlConnected } from "./VolumeControl";
 
 function Visit({ hasPresentation }: { hasPresentation: boolean }) {
   useResetViewerVolume();
-  return hasPresentation && <VolumeControl hasAudio onPlay={() => {}} />;
+  return hasPresentation && <VolumeControlConnected hasAudio />;
 }
 
 test("Unmute brings back the visit's own volume, also in the next presentation", () => {

@@ -18,7 +18,8 @@ export function useRealTimeFile(
   hasPicture: boolean,
 ) {
   const { roomId } = stream;
-  const { webrtcFileState: reported } = usePlaybackClientKind(client);
+  const { webrtcPlaybackState, isWebRTCFileStream } = usePlaybackClientKind(client);
+  const reported = isWebRTCFileStream ? webrtcPlaybackState : null;
   const lacksPlaybackControl = useAtomValue(lacksPlaybackControlAtom);
   const followed = useAtomValue(webrtcFilePlaybackStateAtom);
   const playback =

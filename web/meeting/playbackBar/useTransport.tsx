@@ -1,5 +1,4 @@
-import { type RefObject, useEffect, useState } from "react";
-import { roundTo } from "../../lib/numbers";
+import { type ReactNode, type RefObject, useEffect, useState } from "react";
 import { meetingIdOfPage } from "../../playback/protected/meetingIdOfPage";
 import type { DAMClient } from "../../playback/sync/damClient";
 import {
@@ -29,6 +28,7 @@ import type { RoomClient } from "../stage/stageSource";
 import { unseenFileAtom } from "../stage/unseenFile";
 import { useUnseenFile } from "../stage/useUnseenFile";
 import type { StepDirection, Steppable } from "./frameStepper";
+import { DamTimeDisplay, playheadOf, TimeDisplay, WebrtcFileTimeDisplay } from "./TimeDisplay";
 
 /** The playback bar's view of a file, whether it is buffered or arrives in real time. */
 export interface Transport {
@@ -48,16 +48,17 @@ export interface Transport {
   /** Freezes the picture while "Pause" is held down. Returns the release function when it does. */
   hold(): (() => void) | undefined;
   beginStep(direction: StepDirection): Steppable;
-  readTime(): { position: number; duration: number };
+  /** Shows the position and the duration. */
+  time: ReactNode;
 }
 
 type PlayerRef = RefObject<MainVideoHandle | null>;
 
 /** Returns null unless the room shows a synchronised file. */
 export function useTransport(client: RoomClient | null, videoPlayerRef: PlayerRef): Transport | null {
-  const { fileClient, webrtcFileState } = usePlaybackClientKind(client);
+  const { fileClient, webrtcPlaybackState, isWebRTCFileStream } = usePlaybackClientKind(client);
   const buffered = useBufferedTransport(fileClient, videoPlayerRef);
-  const realTime = useRealTimeTransport(webrtcFileState, videoPlayerRef);
+  const realTime = useRealTimeTransport(isWebRTCFileStream ? webrtcPlaybackState : null, videoPlayerRef);
   const unseen = useUnseenTransport();
   return buffered ?? realTime ?? unseen;
 }
@@ -70,10 +71,6 @@ function useBufferedTransport(client: DAMClient | null, videoPlayerRef: PlayerRe
   const controls = useAtomValue(damPlaybackControlsAtom);
   if (!client) return null;
   const state = published?.roomId === client.roomId ? published : null;
-  const readPlayhead = () => ({
-    position: videoPlayerRef.current?.getCurrentTime() ?? 0,
-    duration: videoPlayerRef.current?.getDuration() || client.getDuration(),
-  });
   return {
     fileKey: `${client.roomId} ${client.getDAMStreamData().assetId}`,
     isPlaying: state?.isPlaying ?? false,
@@ -86,11 +83,11 @@ function useBufferedTransport(client: DAMClient | null, videoPlayerRef: PlayerRe
     loop: (on) => controls.loop(on),
     hold: () => (controls.pressHold?.() ? () => controls.pressRelease?.() : undefined),
     beginStep: (direction) => ({
-      ...readPlayhead(),
+      ...playheadOf({ client, videoPlayerRef }),
       frameDuration: frameIntervalOf(videoPlayerRef),
       send: stepSender(controls, direction),
     }),
-    readTime: () => roundedTime(readPlayhead()),
+    time: <DamTimeDisplay client={client} videoPlayerRef={videoPlayerRef} />,
   };
 }
 
@@ -140,7 +137,7 @@ function useRealTimeTransport(
         send: stepSender(controls, direction),
       };
     },
-    readTime: () => roundedTime({ position: roomPlaybackTime(roomId, state?.record), duration }),
+    time: <WebrtcFileTimeDisplay roomId={roomId} duration={duration} record={state?.record} />,
   };
 }
 
@@ -165,7 +162,7 @@ function useUnseenTransport(): Transport | null {
       frameDuration: frameDurationFromFps(fps),
       send: (target) => stepSender(controls, direction)(frameCenterFromTime(target, fps) ?? target),
     }),
-    readTime: () => roundedTime(readPlayhead()),
+    time: <TimeDisplay readTime={readPlayhead} />,
   };
 }
 
@@ -186,12 +183,6 @@ function useDeclaredFrameRate(): number {
   }, [roomId, manifestUrl]);
   return fps;
 }
-
-/** Browsers cut times to microseconds: a minute of video can last 59.999999 s. */
-const roundedTime = ({ position, duration }: ReturnType<Transport["readTime"]>) => ({
-  position: roundTo(position, 3),
-  duration: roundTo(duration, 3),
-});
 
 const frameIntervalOf = (videoPlayerRef: PlayerRef) =>
   videoPlayerRef.current?.getFrameIntervalSeconds() ?? DEFAULT_FRAME_DURATION;
