@@ -7,7 +7,10 @@ import { useOnDemand } from "../ui/onDemand";
 import { RenderLater } from "../ui/RenderLater";
 import { useStartWait } from "../ui/useStartWait";
 import { useDrawingControls } from "./annotations/useDrawingControls";
-import { usePlaybackControlRequests } from "./controlRequests/usePlaybackControlRequests";
+import {
+  usePlaybackControlRequests,
+  usePlaybackRequestState,
+} from "./controlRequests/usePlaybackControlRequests";
 import { useNetworkQuality } from "./live/stats/useNetworkQuality";
 import type { MeetingVisit } from "./meetingVisit";
 import { useParticipantsSync } from "./participants/useParticipantsSync";
@@ -60,10 +63,9 @@ export function MeetingRoom({ visit, onStageStarted }: MeetingRoomProps) {
   const [isDropdownOpen, setIsDropdownOpen] = useState(false);
   const { phase, showOverlay, forceShowOverlay } = useOverlayAutoHide(activePanel !== null || isDropdownOpen);
   const isAdmin = useMeetingRole().role === "admin";
-  const { requestState, requestControl, decide } = usePlaybackControlRequests(
-    meetingId,
-    activeStream?.roomId,
-  );
+  const watchedRoomId = activeStream?.roomId;
+  const { requestState, requestControl, decide } = usePlaybackControlRequests(meetingId, watchedRoomId);
+  const playbackRequestState = usePlaybackRequestState(watchedRoomId, requestState(watchedRoomId));
   const drawing = useDrawingControls(meetingId, activeClient !== null);
   const isStreamLoading = useAtomValue(isStageLoadingAtom) && room.streams.length > 0;
   const hasStageStarted = useStartWait(!room.isLoading && !isStreamLoading, !room.isLoading);
@@ -108,7 +110,7 @@ export function MeetingRoom({ visit, onStageStarted }: MeetingRoomProps) {
             showOverlay={showOverlay}
             forceShowOverlay={forceShowOverlay}
             videoPlayerRef={videoPlayerRef}
-            playbackRequestState={requestState}
+            playbackRequestState={playbackRequestState}
             onPlaybackButtonClick={isGuest ? undefined : requestControl}
             onDecidePlaybackRequest={decide}
             drawing={drawing}

@@ -21,7 +21,6 @@ import { Avatar } from "../../ui/Avatar";
 import { toast } from "../../ui/toast";
 import {
   createPlaybackRequestStore,
-  pendingPlaybackRequestsAtom,
   playbackGrantDialogRoomAtom,
   type RequestKey,
   requestKey,
@@ -41,17 +40,6 @@ const playbackRequestGroup = (request: RequestKey) => `playback-control-request:
 
 function closeNotices(requests: RequestKey[]): void {
   for (const request of requests) toast.dismiss(playbackRequestGroup(request));
-}
-
-let areRequestsListed = false;
-
-/** For the open panel, in which the requests are answered. Returns the function that lets notices appear again. */
-export function replaceRequestNotices(): () => void {
-  areRequestsListed = true;
-  closeNotices([...sharedStore.get(pendingPlaybackRequestsAtom).values()]);
-  return () => {
-    areRequestsListed = false;
-  };
 }
 
 /** What is sent during an outage would arrive after the user was told that it failed. */
@@ -108,7 +96,7 @@ export function createPlaybackControlRequests() {
   }
 
   function showRequest(request: PlaybackControlRequest): void {
-    if (!store.addRequest(request) || areRequestsListed) return;
+    if (!store.addRequest(request)) return;
     const { userId, userName, publisherName, at } = request;
     toast.action(`${userName} wants to use playback${publisherName ? ` in ${publisherName}'s stream` : ""}`, {
       group: playbackRequestGroup(request),

@@ -8,9 +8,10 @@ import {
   unavailablePlaybackRoomsAtom,
 } from "./playbackRequestStore";
 
-export type PlaybackRequestState = "idle" | "pending" | "granted" | "unavailable";
+type OwnRequestState = "idle" | "pending";
+export type PlaybackRequestState = OwnRequestState | "granted" | "unavailable";
 
-/** Mounted once per meeting page. The state and the request are those of the active room. */
+/** Mounted once per meeting page. A request is for the active room. */
 export function usePlaybackControlRequests(meetingId: string, activeRoomId: string | undefined) {
   const [requests] = useState(() => createPlaybackControlRequests());
   const getActiveRoomId = useEffectEvent(() => activeRoomId);
@@ -18,20 +19,22 @@ export function usePlaybackControlRequests(meetingId: string, activeRoomId: stri
   // biome-ignore lint/correctness/useExhaustiveDependencies: another meeting has other requests
   useEffect(() => clearPlaybackRequests, [meetingId]);
 
-  const requestState = useRequestState(activeRoomId ?? "");
+  const askedRooms = useAtomValue(askedPlaybackRoomsAtom);
+  const requestState = (roomId: string | undefined): OwnRequestState =>
+    roomId && askedRooms.has(roomId) ? "pending" : "idle";
   const requestControl = useCallback(() => {
     if (!activeRoomId) return;
-    if (requestState === "granted") sharedStore.set(playbackGrantDialogRoomAtom, activeRoomId);
+    const isGranted = sharedStore.get(grantedPlaybackRoomsAtom).has(activeRoomId);
+    if (isGranted) sharedStore.set(playbackGrantDialogRoomAtom, activeRoomId);
     else void requests.requestControl(activeRoomId);
-  }, [requests, activeRoomId, requestState]);
+  }, [requests, activeRoomId]);
   return { requestState, requestControl, decide: requests.decide };
 }
 
-function useRequestState(roomId: string): PlaybackRequestState {
+/** What the button that asks for control says of the room on the stage. */
+export function usePlaybackRequestState(roomId = "", own: OwnRequestState): PlaybackRequestState {
   const isGranted = useAtomValue(grantedPlaybackRoomsAtom).has(roomId);
   const isUnavailable = useAtomValue(unavailablePlaybackRoomsAtom).has(roomId);
-  const isAsked = useAtomValue(askedPlaybackRoomsAtom).has(roomId);
   if (isGranted) return "granted";
-  if (isUnavailable) return "unavailable";
-  return isAsked ? "pending" : "idle";
+  return isUnavailable ? "unavailable" : own;
 }

@@ -1,5 +1,4 @@
 import { Check, X } from "lucide-react";
-import { useEffect } from "react";
 import type {
   PlaybackControlDecision,
   PlaybackControlRequest,
@@ -8,7 +7,7 @@ import { useAtomValue } from "../../../stores/sharedStore";
 import { Avatar } from "../../../ui/Avatar";
 import { IconButton } from "../../../ui/IconButton";
 import { exceptSecondClick } from "../../../ui/repeatedClicks";
-import { replaceRequestNotices, requestAgeText } from "../../controlRequests/playbackControlRequests";
+import { requestAgeText } from "../../controlRequests/playbackControlRequests";
 import { pendingPlaybackRequestsAtom } from "../../controlRequests/playbackRequestStore";
 import { PanelSection } from "./PanelSection";
 
@@ -19,7 +18,6 @@ export type DecidePlaybackRequest = (
 
 export function PlaybackRequestsSection({ onDecide }: { onDecide: DecidePlaybackRequest }) {
   const requests = [...useAtomValue(pendingPlaybackRequestsAtom).values()];
-  useEffect(replaceRequestNotices, []);
   if (requests.length === 0) return null;
   return (
     <PanelSection title="Playback requests" count={requests.length}>
