@@ -7,6 +7,8 @@ interface AvatarProps {
   name?: string | null;
   /** What the colour comes from: the person's id, else the e-mail; without one the avatar is grey. */
   colorKey?: string | null;
+  /** Instead of the key's. */
+  color?: string;
   size?: number;
   /** Instead of the letter. */
   children?: ReactNode;
@@ -14,8 +16,8 @@ interface AvatarProps {
 }
 
 /** The person's colour is mixed into grey, so that a long list stays calm. */
-export function Avatar({ name, colorKey, size = 32, children, className }: AvatarProps) {
-  const own = colorKey ? generateAvatarColor(colorKey) : "var(--control)";
+export function Avatar({ name, colorKey, color, size = 32, children, className }: AvatarProps) {
+  const own = color ?? (colorKey && generateAvatarColor(colorKey));
   return (
     <span
       aria-hidden
@@ -28,8 +30,8 @@ export function Avatar({ name, colorKey, size = 32, children, className }: Avata
           width: size,
           height: size,
           fontSize: Math.max(11, Math.round(size * 0.42)),
-          background: `color-mix(in oklab, ${own} 24%, var(--control))`,
-          color: `color-mix(in oklab, ${colorKey ? own : "var(--ink)"} 20%, var(--ink))`,
+          background: `color-mix(in oklab, ${own || "var(--control)"} 24%, var(--control))`,
+          color: `color-mix(in oklab, ${own || "var(--ink)"} 20%, var(--ink))`,
         } as CSSProperties
       }
     >

@@ -5,9 +5,11 @@ import { mixpanelService } from "../../analytics/service";
 import { publisherMediaInfoAtom } from "../../media/info/publisherMediaByRoom";
 import { DAMClient } from "../../playback/sync/damClient";
 import { setAnalyticsActor } from "../../playback/sync/playbackAnalytics";
+import { currentIdentityAtom } from "../../stores/identityState";
 import { activeRoomIdAtom } from "../../stores/meetingRoomState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { isSoundRefusedAtom, useMutedValue } from "../../stores/viewerSound";
+import { generateAvatarColor } from "../../ui/colorGenerator";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { StatusDot } from "../../ui/StatusDot";
 import type { DrawingControls, DrawingTool } from "../annotations/useDrawingControls";
@@ -19,6 +21,7 @@ import type { DecidePlaybackRequest } from "../participants/panel/PlaybackReques
 import { awaitingTotalAtom, viewerTotalAtom } from "../participants/participantsState";
 import { PlaybackBar, type PlaybackBarProps } from "../playbackBar/PlaybackBar";
 import { useMeetingRole } from "../session/meetingRole";
+import { useAvatarUserKey } from "../session/useMeetingIdentity";
 import { usePresenterPanelAccess } from "../session/usePresenterPanelAccess";
 import { clearOfClientBar } from "../stage/clearOfClientBar";
 import { isOwnCaptureShownAtom, usePlaybackControlVisibility } from "../stage/playbackClientKind";
@@ -78,9 +81,10 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
   ...playback
 }: MeetingRoomToolbarProps) {
   const { activeClient, videoPlayerRef } = playback;
-  const { canDraw, isDrawing, toggleDrawing, startDrawing, setTool: setDrawTool } = drawing;
-  const { tool: drawTool, stroke, setColor: setDrawColor } = drawing;
-  const { strokeColor: drawColor } = stroke;
+  const { canDraw, isDrawing, toggleDrawing, startDrawing } = drawing;
+  const { tool: drawTool, setTool: setDrawTool, setColor: setDrawColor } = drawing;
+  const { strokeColor: drawColor } = drawing.stroke;
+  const identity = useAtomValue(currentIdentityAtom);
   const isAdmin = useMeetingRole().role === "admin";
   const participantCount = useParticipantCount();
   const isControlRequested = useAtomValue(pendingPlaybackRequestsAtom).size > 0 && isAdmin;
@@ -180,6 +184,10 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
         )}
         <UserDropdown
           meetingId={meetingId}
+          userName={identity?.name || "Guest"}
+          userEmail={identity?.email}
+          isGuest={identity?.isGuest ?? true}
+          userColor={generateAvatarColor(useAvatarUserKey(meetingId))}
           isAdmin={isAdmin}
           onLogout={onLogout}
           onOpenChange={setIsDropdownOpen}

@@ -7,8 +7,6 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { openAppPath } from "../../platform/openExternally";
 import { detectPlatform, isHandheld } from "../../platform/platform";
-import { currentIdentityAtom } from "../../stores/identityState";
-import { useAtomValue } from "../../stores/sharedStore";
 import { Avatar } from "../../ui/Avatar";
 import { Badge } from "../../ui/Badge";
 import { copyText } from "../../ui/clipboard";
@@ -24,15 +22,19 @@ import { toast } from "../../ui/toast";
 import { showMeetingLinkCopied } from "../../ui/useCopyMeetingLink";
 import { clickOnTouchEnd } from "../../ui/useTapHandlers";
 import { useGuestSignIn } from "../session/useGuestSignIn";
-import { useAvatarUserKey } from "../session/useMeetingIdentity";
 import { usePresenterPanelAccess } from "../session/usePresenterPanelAccess";
 import { ToolbarButton } from "./ToolbarButton";
-import { WorkspaceMenuItems } from "./WorkspaceMenuItems";
+import { WorkspaceSwitcher } from "./WorkspaceSwitcher";
 
 const loadSettings = () => import("./MeetingSettingsDialog");
 
 interface UserDropdownProps {
   meetingId: string;
+  userName: string;
+  userEmail: string | undefined;
+  isGuest: boolean;
+  /** As CSS has it. */
+  userColor: string;
   isAdmin: boolean;
   onLogout: () => void;
   onOpenChange: (isOpen: boolean) => void;
@@ -49,16 +51,21 @@ export async function copyMeetingLink(meetingId: string): Promise<void> {
   mixpanelService.track(MixpanelEvent.MeetingRoomCopyMeetingLink);
 }
 
-export function UserDropdown({ meetingId, isAdmin, onLogout, onOpenChange }: UserDropdownProps) {
-  const identity = useAtomValue(currentIdentityAtom);
-  const userKey = useAvatarUserKey(meetingId);
-  const isGuest = identity?.isGuest ?? true;
+export function UserDropdown({
+  meetingId,
+  userName,
+  userEmail,
+  isGuest,
+  userColor,
+  isAdmin,
+  onLogout,
+  onOpenChange,
+}: UserDropdownProps) {
   const { canShowPanel: canPresent } = usePresenterPanelAccess();
   const { data: workspaces } = useWorkspaces(canPresent);
   const signIn = useGuestSignIn();
   const { showSupport } = useSupportChat();
   const [settings, setSettings] = useState<Awaited<ReturnType<typeof loadSettings>> | null>(null);
-  const name = identity?.name || "Guest";
 
   const changeOpen = (isOpen: boolean) => {
     mixpanelService.track(
@@ -78,7 +85,7 @@ export function UserDropdown({ meetingId, isAdmin, onLogout, onOpenChange }: Use
       <DropdownMenu modal={false} onOpenChange={changeOpen}>
         <DropdownMenuTrigger asChild>
           <ToolbarButton aria-label="Account">
-            <Avatar name={name} colorKey={userKey} size={28}>
+            <Avatar name={userName} color={userColor} size={24}>
               {isGuest ? <User size={16} /> : undefined}
             </Avatar>
           </ToolbarButton>
@@ -87,20 +94,20 @@ export function UserDropdown({ meetingId, isAdmin, onLogout, onOpenChange }: Use
           <DropdownMenuLabel className="leading-4">
             <span className="flex items-center gap-1.5 text-body-md font-medium text-ink">
               <span translate="no" className="truncate">
-                {name}
+                {userName}
               </span>
               {isGuest && <Badge variant="secondary">guest</Badge>}
             </span>
-            {!isGuest && identity?.email && (
+            {!isGuest && userEmail && (
               <span translate="no" className="block truncate">
-                {identity.email}
+                {userEmail}
               </span>
             )}
           </DropdownMenuLabel>
           <DropdownMenuSeparator />
           {!isGuest && canPublishAnywhere(workspaces) && (
             <>
-              <WorkspaceMenuItems />
+              <WorkspaceSwitcher />
               <DropdownMenuSeparator />
             </>
           )}

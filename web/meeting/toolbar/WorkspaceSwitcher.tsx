@@ -15,7 +15,7 @@ import { presentingWorkspaceAtom, workspaceSwitchingAtom } from "../../stores/wo
 import { DropdownMenuItem, DropdownMenuLabel } from "../../ui/DropdownMenu";
 
 /** Menu items: the current workspace, and under it the others once that is pressed. */
-export function WorkspaceMenuItems() {
+export function WorkspaceSwitcher() {
   const { slug, workspaces, setSlug } = useCurrentWorkspace();
   const userName = useAtomValue(userAtom)?.name;
   const isPresenting = useAtomValue(isPresentingAtom);
