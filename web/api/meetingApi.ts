@@ -95,12 +95,13 @@ export interface ParticipantsPage {
   awaiting: PageOf<AwaitingParticipant>;
 }
 
-export type PermissionAudience = "everyone" | "admins" | "no-one";
+export type AudienceEntry = "everyone" | "admins" | "no-one";
 
+/** For a whole meeting. */
 export interface PermissionConfig {
-  pinAudience: PermissionAudience[];
-  drawAudience: PermissionAudience[];
-  presentAudience?: PermissionAudience[];
+  pinAudience: AudienceEntry[];
+  drawAudience: AudienceEntry[];
+  presentAudience?: AudienceEntry[];
 }
 
 export interface ParticipantPermissions {

@@ -1,8 +1,4 @@
-import type {
-  ParticipantPermissions,
-  PermissionAudience,
-  PermissionConfig,
-} from "../../../web/api/meetingApi";
+import type { AudienceEntry, ParticipantPermissions, PermissionConfig } from "../../../web/api/meetingApi";
 
 export type PermissionFlag = "canPresent" | "canPinStream" | "canDraw";
 
@@ -38,7 +34,7 @@ export function permissionsOf(
   const isAdmin = !isGuest && personal.permissionRole === "admin";
   const may = (flag: PermissionFlag) => {
     if (isGuest && flag === "canPresent") return false;
-    const audience: PermissionAudience[] = rules.audiences[AUDIENCE_OF[flag]];
+    const audience: AudienceEntry[] = rules.audiences[AUDIENCE_OF[flag]];
     if (audience.includes("no-one")) return personal[flag] === true;
     return isAdmin || (personal[flag] ?? audience.includes("everyone"));
   };

@@ -1,25 +1,23 @@
 import { useEffect, useState } from "react";
 import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
-import type { PermissionAudience } from "../../../api/meetingApi";
 import { meetingApi } from "../../../api/meetingApi";
 import { retryInBackground } from "../../../lib/retry";
 import { sharedStore } from "../../../stores/sharedStore";
-import { Button } from "../../../ui/Button";
-import {
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from "../../../ui/Dialog";
 import { SettingRow } from "../../../ui/SettingRow";
 import type { SelectOption } from "../../../ui/SingleSelect";
 import { toast } from "../../../ui/toast";
 import { publishersAtom } from "../participantsState";
 import { confirmEndOf } from "./confirmEndOf";
-import { ADMINS_ONLY, type Audiences, audiencesFromConfig, audiencesToConfig } from "./panelRules";
+import { PermissionsDialogShell } from "./PermissionsDialogShell";
+import {
+  ADMINS_ONLY,
+  type Audiences,
+  audiencesFromConfig,
+  audiencesToConfig,
+  audienceToList,
+  type PermissionAudience,
+} from "./panelRules";
 
 const ROWS: { key: keyof Audiences; label: string; description: string }[] = [
   { key: "present", label: "Present", description: "Allow participants to present media" },
@@ -35,7 +33,7 @@ const ROWS: { key: keyof Audiences; label: string; description: string }[] = [
 const AUDIENCE_OPTIONS: readonly SelectOption<PermissionAudience>[] = [
   { value: "everyone", label: "Everyone", description: "All participants have permission" },
   { value: "admins", label: "Admins only (default)", description: "Only admins have permission" },
-  { value: "no-one", label: "No one", description: "Disable for everyone" },
+  { value: "none", label: "No one", description: "Disable for everyone" },
 ];
 
 interface GlobalPermissionsModalProps {
@@ -45,44 +43,21 @@ interface GlobalPermissionsModalProps {
   roomId: string;
 }
 
-export function GlobalPermissionsModal({ open, onOpenChange, roomId }: GlobalPermissionsModalProps) {
-  /** A press outside would take away what has been chosen, also one that is to close a list. */
-  const [isFilled, setFilled] = useState(false);
-  const change = (isOpen: boolean) => {
-    setFilled(false);
-    onOpenChange(isOpen);
-  };
-  return (
-    <Dialog open={open} onOpenChange={change}>
-      <DialogContent className="max-w-xl" onInteractOutside={(event) => isFilled && event.preventDefault()}>
-        <DialogHeader>
-          <DialogTitle>Participant permissions</DialogTitle>
-          <DialogDescription>
-            You can manage individual permissions in the Participants panel.
-          </DialogDescription>
-        </DialogHeader>
-        <AudiencesForm meetingId={roomId} onChoose={() => setFilled(true)} onClose={() => change(false)} />
-      </DialogContent>
-    </Dialog>
-  );
+export function GlobalPermissionsModal(props: GlobalPermissionsModalProps) {
+  const { open } = props;
+  const [shown, setShown] = useState({ open, openings: 0 });
+  if (shown.open !== open) setShown({ open, openings: shown.openings + (open ? 1 : 0) });
+  // The choices stay while the dialog fades out, and are gone when it opens again.
+  return <AudiencesDialog key={shown.openings} {...props} />;
 }
 
 /** Who is live, and may no longer present. */
 const endedBy = (audience: PermissionAudience) =>
   [...sharedStore.get(publishersAtom).values()].filter(
-    ({ permissionRole }) => audience === "no-one" || (audience === "admins" && permissionRole !== "admin"),
+    ({ permissionRole }) => audience === "none" || (audience === "admins" && permissionRole !== "admin"),
   );
 
-/** Lives as long as the dialog is open, and its choices with it. */
-function AudiencesForm({
-  meetingId,
-  onChoose,
-  onClose,
-}: {
-  meetingId: string;
-  onChoose: () => void;
-  onClose: () => void;
-}) {
+function AudiencesDialog({ open, onOpenChange, roomId: meetingId }: GlobalPermissionsModalProps) {
   const [choices, setChoices] = useState(ADMINS_ONLY);
   /** What the service holds. Null if it refuses to tell, and then any choice may be saved. */
   const [saved, setSaved] = useState<Audiences | null>(null);
@@ -91,6 +66,7 @@ function AudiencesForm({
   const isChanged = !saved || ROWS.some(({ key }) => choices[key] !== saved[key]);
 
   useEffect(() => {
+    if (!open) return;
     mixpanelService.track(MixpanelEvent.MeetingRoomOpenPermissionsModal);
     const ending = new AbortController();
     const { signal } = ending;
@@ -109,7 +85,7 @@ function AudiencesForm({
         if (!signal.aborted) setLoading(false);
       });
     return () => ending.abort();
-  }, [meetingId]);
+  }, [open, meetingId]);
 
   function choose(key: keyof Audiences, permissionType: string, newAudience: PermissionAudience) {
     mixpanelService.track(MixpanelEvent.MeetingRoomChangePermissionsSettings, {
@@ -118,7 +94,6 @@ function AudiencesForm({
       newAudience,
     });
     setChoices({ ...choices, [key]: newAudience });
-    onChoose();
   }
 
   function cancel() {
@@ -126,7 +101,7 @@ function AudiencesForm({
       roomId: meetingId,
       changesMade: isChanged,
     });
-    onClose();
+    onOpenChange(false);
   }
 
   async function save() {
@@ -143,9 +118,11 @@ function AudiencesForm({
       await meetingApi.updateParticipantPermissionConfig(meetingId, audiencesToConfig(permissions));
       mixpanelService.track(MixpanelEvent.MeetingRoomApplyPermissionsChanges, {
         meetingId,
-        permissions,
+        permissions: Object.fromEntries(
+          ROWS.map(({ key }) => [key, audienceToList(permissions[key]).join(",")]),
+        ),
       });
-      onClose();
+      onOpenChange(false);
     } catch (error) {
       console.error("[GlobalPermissionsModal] Failed to update permissions:", error);
       toast.error("Permissions not changed", "Try again in a moment");
@@ -154,7 +131,17 @@ function AudiencesForm({
   }
 
   return (
-    <>
+    <PermissionsDialogShell
+      open={open}
+      onOpenChange={onOpenChange}
+      title="Participant permissions"
+      description="You can manage individual permissions in the Participants panel."
+      isLoading={isLoading}
+      isSaving={isSaving}
+      saveDisabled={!isChanged}
+      onCancel={cancel}
+      onSave={() => void save()}
+    >
       {ROWS.map(({ key, label, description }) => (
         <SettingRow
           key={key}
@@ -166,14 +153,6 @@ function AudiencesForm({
           disabled={isLoading || isSaving}
         />
       ))}
-      <DialogFooter>
-        <Button variant="outline" disabled={isLoading || isSaving} onClick={cancel}>
-          Cancel
-        </Button>
-        <Button disabled={isLoading || !isChanged} loading={isSaving} onClick={() => void save()}>
-          Save
-        </Button>
-      </DialogFooter>
-    </>
+    </PermissionsDialogShell>
   );
 }

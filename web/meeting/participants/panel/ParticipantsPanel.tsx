@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useState } from "react";
-import { sharedStore } from "../../../stores/sharedStore";
+import { userAtom } from "../../../stores/identityState";
+import { sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import { Popover, PopoverContent, PopoverTrigger } from "../../../ui/Popover";
 import { ParticipantType, participantsPanelOpenAtom } from "../participantsState";
 import { useParticipantsFetch } from "../useParticipantsFetch";
@@ -69,7 +70,8 @@ function PanelContent({ meetingId, isAdmin, onDecidePlaybackRequest }: PanelProp
       clear();
     };
   }, [getParticipants, clear]);
-  const inviteAll = useInviteAllParticipants();
+  const { isZoomPlugin, handleInviteAll } = useInviteAllParticipants();
+  const isSignedIn = useAtomValue(userAtom) !== null;
 
   return (
     <>
@@ -78,7 +80,7 @@ function PanelContent({ meetingId, isAdmin, onDecidePlaybackRequest }: PanelProp
         isSearching={isLoading || isWaiting}
         onSearch={type}
         onClearSearch={clear}
-        onInviteAll={isAdmin ? inviteAll : undefined}
+        onInviteAll={isZoomPlugin && isAdmin && isSignedIn ? handleInviteAll : undefined}
         onOpenPermissions={isAdmin ? () => setInPermissions(true) : undefined}
       />
       <ParticipantsList

@@ -1,6 +1,12 @@
 import { expect, it } from "vitest";
-import type { PermissionAudience } from "../../../api/meetingApi";
-import { audiencesFromConfig, noticeText, participantRow, viewerSections } from "./panelRules";
+import type { AudienceEntry } from "../../../api/meetingApi";
+import {
+  audiencesFromConfig,
+  noticeText,
+  type PermissionAudience,
+  participantRow,
+  viewerSections,
+} from "./panelRules";
 
 const person = (name: string) => ({ id: name, name });
 const [ada, ben, cleo] = [person("Ada"), person("Ben"), person("Cleo")];
@@ -28,10 +34,10 @@ it.each([
   expect([names(sections.viewers), sections.viewerCount, names(sections.notConnected)]).toEqual(expected);
 });
 
-it.each<[PermissionAudience[] | undefined, PermissionAudience]>([
-  [["everyone", "no-one"], "no-one"],
+it.each<[AudienceEntry[] | undefined, PermissionAudience]>([
+  [["everyone", "no-one"], "none"],
   [["admins", "everyone"], "everyone"],
-  [[], "no-one"],
+  [[], "none"],
   [undefined, "admins"],
 ])("takes the audiences %s for %s", (presentAudience, expected) => {
   const config = { presentAudience, pinAudience: [], drawAudience: [] };

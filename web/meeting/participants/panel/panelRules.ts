@@ -1,4 +1,4 @@
-import type { PermissionAudience, PermissionConfig } from "../../../api/meetingApi";
+import type { AudienceEntry, PermissionConfig } from "../../../api/meetingApi";
 import { matchesSearch } from "../../../lib/matchesSearch";
 import { DeviceType } from "../../../platform/platform";
 import type { ViewerEntry } from "../../../realtime/events/streams";
@@ -6,6 +6,8 @@ import type { StageNoticeKind } from "../../../stores/meetingRoomState";
 import { StreamMode } from "../../../stores/vocabulary";
 import { regionDisplayName } from "../../../webrtc/janusRegion";
 import type { ParticipantRecord, ParticipantTotals } from "../participantsState";
+
+export type PermissionAudience = "everyone" | "admins" | "none";
 
 /** The meeting-wide permission, unless overridden for an individual participant. */
 export interface Audiences {
@@ -16,12 +18,14 @@ export interface Audiences {
 
 export const ADMINS_ONLY: Audiences = { present: "admins", pin: "admins", draw: "admins" };
 
-function audienceFromList(list: readonly PermissionAudience[] = ["admins"]): PermissionAudience {
-  const inOrder: PermissionAudience[] = ["no-one", "everyone", "admins"];
-  return inOrder.find((audience) => list.includes(audience)) ?? "no-one";
+function audienceFromList(list: readonly AudienceEntry[] = ["admins"]): PermissionAudience {
+  if (list.includes("no-one")) return "none";
+  return (["everyone", "admins"] as const).find((audience) => list.includes(audience)) ?? "none";
 }
 
-const audienceToList = (audience: PermissionAudience) => [audience];
+export const audienceToList = (audience: PermissionAudience): AudienceEntry[] => [
+  audience === "none" ? "no-one" : audience,
+];
 
 export const audiencesFromConfig = (config: PermissionConfig): Audiences => ({
   present: audienceFromList(config.presentAudience),

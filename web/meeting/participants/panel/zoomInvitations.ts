@@ -2,8 +2,6 @@ import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
 import { hostCapabilities } from "../../../platform/platform";
 import { sendSpecificZoomAppInvitation, sendZoomAppInvitation } from "../../../platform/zoomSdk";
-import { userAtom } from "../../../stores/identityState";
-import { useAtomValue } from "../../../stores/sharedStore";
 import { toast } from "../../../ui/toast";
 
 const NOTICE = { group: "zoom-invitation" };
@@ -29,9 +27,9 @@ function handleInviteAll(): void {
   );
 }
 
-/** Returns the action, for a signed-in user where participants can be invited. */
-export function useInviteAllParticipants(): (() => void) | undefined {
-  return useAtomValue(userAtom) && hostCapabilities().canInviteParticipants ? handleInviteAll : undefined;
+export function useInviteAllParticipants() {
+  // Zoom is the only client that invites people into its apps.
+  return { isZoomPlugin: hostCapabilities().canInviteParticipants, handleInviteAll };
 }
 
 export async function inviteAwaitingParticipant(participantUUID: string): Promise<void> {
