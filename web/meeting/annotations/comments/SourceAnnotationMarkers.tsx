@@ -1,23 +1,15 @@
 import { Toolbar } from "radix-ui";
 import { type SyntheticEvent, useEffect, useMemo, useRef, useState } from "react";
 import { formatMediaTimecode } from "../../../lib/formatters";
-import { type SourceAnnotationState, SourceAnnotationsEvent } from "../../../realtime/events/annotations";
-import { ANNOTATION_PROVIDER_NAMES } from "../../../stores/vocabulary";
+import { ANNOTATION_PROVIDER_NAMES, type AnnotationProvider } from "../../../stores/vocabulary";
 import { Dialog, DialogContent, DialogTitle } from "../../../ui/Dialog";
 import { mergeClassNames } from "../../../ui/mergeClassNames";
-import { useRoomNotes } from "../useRoomNotes";
-import { groupAnnotationMarkers, type SourceAnnotationGroup } from "./commentMarkers";
+import { type Comment, groupAnnotationMarkers, type SourceAnnotationGroup } from "./commentMarkers";
 import { SourceAnnotationCard } from "./SourceAnnotationCard";
 
 /** Time to move the pointer from the marker to its tooltip. */
 const HIDE_DELAY_MS = 200;
 const WINDOW_MARGIN_PX = 8;
-
-const COMMENTS = { query: SourceAnnotationsEvent.QUERY, state: SourceAnnotationsEvent.STATE } as const;
-
-/** What the review tool says about the film in a room; null until it is known. */
-const useSourceAnnotations = (streamId: string): SourceAnnotationState | null =>
-  useRoomNotes(streamId, COMMENTS);
 
 const timeOf = ({ annotations }: SourceAnnotationGroup) =>
   formatMediaTimecode(annotations[0]?.mediaTimeSec ?? 0);
@@ -27,13 +19,14 @@ const titleOf = (label: string, group: SourceAnnotationGroup) =>
 
 const stopPropagation = (event: SyntheticEvent) => event.stopPropagation();
 
-/** Centred over its marker, as far as the window has room for that. */
-function placeInWindow(tooltip: HTMLElement | null): void {
+/** Centred over its marker, beside it near the bar's ends, and always inside the window. */
+function placeTooltip(tooltip: HTMLElement | null, percent: number): void {
   const marker = tooltip?.parentElement?.getBoundingClientRect();
   if (!tooltip || !marker) return;
-  const centred = marker.left + (marker.width - tooltip.offsetWidth) / 2;
+  const shareOnTheLeft = percent < 15 ? 0 : percent > 85 ? 1 : 0.5;
+  const wanted = marker.left + marker.width / 2 - tooltip.offsetWidth * shareOnTheLeft;
   const rightmost = window.innerWidth - tooltip.offsetWidth - WINDOW_MARGIN_PX;
-  const left = Math.max(WINDOW_MARGIN_PX, Math.min(centred, rightmost));
+  const left = Math.max(WINDOW_MARGIN_PX, Math.min(wanted, rightmost));
   tooltip.style.left = `${left - marker.left}px`;
 }
 
@@ -49,7 +42,7 @@ function SourceAnnotationTooltip({ group, streamId, label, onOpen }: SourceAnnot
     // biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard opens the dialog with the marker
     <div
       role="tooltip"
-      ref={placeInWindow}
+      ref={(tooltip) => placeTooltip(tooltip, group.percent)}
       className="absolute bottom-full mb-2 w-72 cursor-pointer rounded-md bg-popover p-3 text-ink shadow-popover"
       onClick={onOpen}
       // The markers' toolbar would take the focus, and show its first comment after the dialog.
@@ -73,6 +66,9 @@ function SourceAnnotationTooltip({ group, streamId, label, onOpen }: SourceAnnot
 
 interface SourceAnnotationMarkersProps {
   streamId: string;
+  /** The review tool. */
+  provider: AnnotationProvider;
+  annotations: readonly Comment[];
   /** Seconds. */
   duration: number;
   /** A marker's tooltip opens. */
@@ -80,14 +76,19 @@ interface SourceAnnotationMarkersProps {
 }
 
 /** A diamond over the seek bar for each moment that has comments in the review tool. */
-export function SourceAnnotationMarkers({ streamId, duration, onHover }: SourceAnnotationMarkersProps) {
-  const { provider, annotations } = useSourceAnnotations(streamId) ?? {};
-  const groups = useMemo(() => groupAnnotationMarkers(annotations ?? [], duration), [annotations, duration]);
+export function SourceAnnotationMarkers({
+  streamId,
+  provider,
+  annotations,
+  duration,
+  onHover,
+}: SourceAnnotationMarkersProps) {
+  const groups = useMemo(() => groupAnnotationMarkers(annotations, duration), [annotations, duration]);
   const [shownKey, setShownKey] = useState<number | null>(null);
   const [opened, setOpened] = useState<SourceAnnotationGroup | null>(null);
   const hiding = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(hiding.current), []);
-  if (!provider || groups.length === 0) return null;
+  if (groups.length === 0) return null;
   const label = ANNOTATION_PROVIDER_NAMES[provider];
 
   const show = (group: SourceAnnotationGroup) => {

@@ -9,6 +9,7 @@ import { useAtomValue } from "../../../stores/sharedStore";
 import { DamType } from "../../../stores/vocabulary";
 import { useOnDemand } from "../../../ui/onDemand";
 import { SourceAnnotationMarkers } from "../../annotations/comments/SourceAnnotationMarkers";
+import { useSourceAnnotations } from "../../annotations/comments/useSourceAnnotations";
 import { loadPlayer } from "../../buffered/loadPlayer";
 import { lacksPlaybackControlAtom } from "../../controlRequests/playbackRights";
 import { streamListAtom } from "../../streams/streamsState";
@@ -43,6 +44,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   const [isTooSlow, setTooSlow] = useState(false);
   const [isObstructed, setObstructed] = useState(false);
   const { watermarks } = useAtomValue(streamListAtom);
+  const { provider, annotations } = useSourceAnnotations(client?.roomId ?? null) ?? {};
   const lacksPlaybackControl = useAtomValue(lacksPlaybackControlAtom);
   const isUnreachable = useAtomValue(isStageUnreachableAtom);
 
@@ -76,9 +78,18 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
         showOverlay={showOverlay}
         controllerReadOnly={lacksPlaybackControl}
         isMarked={watermarks[client.roomId] !== undefined}
-        renderMarkers={({ duration, hidePreview }) => (
-          <SourceAnnotationMarkers streamId={client.roomId} duration={duration} onHover={hidePreview} />
-        )}
+        renderMarkers={({ duration, hidePreview }) =>
+          provider &&
+          annotations && (
+            <SourceAnnotationMarkers
+              streamId={client.roomId}
+              provider={provider}
+              annotations={annotations}
+              duration={duration}
+              onHover={hidePreview}
+            />
+          )
+        }
       />
     ),
     notice: isUnreachable && <UnreachableScreen />,
