@@ -33,7 +33,7 @@ export function RoomControls({
   ...toolbar
 }: RoomControlsProps) {
   const { meetingId, showOverlay, drawing } = toolbar;
-  const { streams, activeClient, activeStream } = room;
+  const { streams, activeClient, activeRoomId, activeStream } = room;
   const selectStream = useSelectActiveStream(meetingId, forceShowOverlay);
   const hasStrip = useAtomValue(meetingPermissionsAtom).canPinStream && streams.length > 0;
   const ThumbnailStrip = useOnDemand(loadStrip, hasStrip).loaded?.ThumbnailStrip;
@@ -41,6 +41,7 @@ export function RoomControls({
     <>
       {ThumbnailStrip && hasStrip && !drawing.isDrawing && (
         <ThumbnailStrip
+          clients={new Map(activeClient && activeRoomId ? [[activeRoomId, activeClient]] : [])}
           streams={streams}
           watermarks={room.watermarks}
           showOverlay={showOverlay}

@@ -11,9 +11,12 @@ import {
 import { IconButton } from "./IconButton";
 import { mergeClassNames } from "./mergeClassNames";
 
+type CarouselHandle = UseEmblaCarouselType[1];
+
 const CarouselContext = createContext<{
+  isVertical: boolean;
   viewportRef: UseEmblaCarouselType[0];
-  api: UseEmblaCarouselType[1];
+  api: CarouselHandle;
   canScroll: { previous: boolean; next: boolean };
 } | null>(null);
 
@@ -25,12 +28,25 @@ function useCarousel() {
 
 interface CarouselProps extends ComponentProps<"section"> {
   label: string;
+  orientation?: "horizontal" | "vertical";
   options?: Parameters<typeof useEmblaCarousel>[0];
+  plugins?: Parameters<typeof useEmblaCarousel>[1];
+  /** Is given the library's handle. */
+  onHandle?: (api: NonNullable<CarouselHandle>) => void;
 }
 
 /** A row of slides that scrolls by dragging, by its arrows and by the arrow keys. */
-export function Carousel({ label, options, className, ...rest }: CarouselProps) {
-  const [viewportRef, api] = useEmblaCarousel(options);
+export function Carousel({
+  label,
+  orientation = "horizontal",
+  options,
+  plugins,
+  onHandle,
+  className,
+  ...rest
+}: CarouselProps) {
+  const isVertical = orientation === "vertical";
+  const [viewportRef, api] = useEmblaCarousel({ ...options, axis: isVertical ? "y" : "x" }, plugins);
   const [canScroll, setCanScroll] = useState({ previous: false, next: false });
   useEffect(() => {
     if (!api) return;
@@ -39,6 +55,10 @@ export function Carousel({ label, options, className, ...rest }: CarouselProps) 
     api.on("reInit", read).on("select", read);
     return () => void api.off("reInit", read).off("select", read);
   }, [api]);
+
+  useEffect(() => {
+    if (api) onHandle?.(api);
+  }, [api, onHandle]);
 
   const scrollByKey = (event: KeyboardEvent) => {
     if (event.key !== "ArrowLeft" && event.key !== "ArrowRight") return;
@@ -51,11 +71,11 @@ export function Carousel({ label, options, className, ...rest }: CarouselProps) 
   };
 
   return (
-    <CarouselContext value={{ viewportRef, api, canScroll }}>
+    <CarouselContext value={{ isVertical, viewportRef, api, canScroll }}>
       <section
         aria-label={label}
         aria-roledescription="carousel"
-        className={mergeClassNames("flex min-w-0 items-center gap-2", className)}
+        className={mergeClassNames("flex min-w-0 items-center gap-2", isVertical && "flex-col", className)}
         onKeyDownCapture={scrollByKey}
         {...rest}
       />
@@ -64,9 +84,13 @@ export function Carousel({ label, options, className, ...rest }: CarouselProps) 
 }
 
 export function CarouselContent({ className, ...rest }: ComponentProps<"div">) {
+  const { isVertical, viewportRef } = useCarousel();
   return (
-    <div ref={useCarousel().viewportRef} className="min-w-0 overflow-hidden">
-      <div className={mergeClassNames("flex touch-pan-y", className)} {...rest} />
+    <div ref={viewportRef} className="min-w-0 overflow-hidden">
+      <div
+        className={mergeClassNames("flex", isVertical ? "touch-pan-x flex-col" : "touch-pan-y", className)}
+        {...rest}
+      />
     </div>
   );
 }

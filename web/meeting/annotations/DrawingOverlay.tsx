@@ -225,7 +225,8 @@ interface TextFieldProps {
 }
 
 function TextField({ text: { anchor, value }, picture, color, onChange, onClose }: TextFieldProps) {
-  const size = DEFAULT_TEXT_SIZE * picture.height;
+  const { height: displayedPictureHeight } = picture;
+  const size = DEFAULT_TEXT_SIZE * displayedPictureHeight;
   const { x: left, y: top } = fromNormalized(anchor, picture);
   const width = `${Math.max(4, value.length + 2)}ch`;
   return (

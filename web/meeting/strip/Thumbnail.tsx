@@ -1,44 +1,53 @@
 import { Eye } from "lucide-react";
-import { memo } from "react";
+import { memo, useEffect, useReducer } from "react";
 import { THUMBNAIL_SIZE } from "../../overlays/previewThumbnail";
 import { WATERMARK_TEXT_STYLE } from "../../overlays/watermark/VisibleWatermarkOverlay";
 import { scaleWatermarkFont, watermarkTextBox } from "../../overlays/watermark/watermarkGeometry";
+import { DAMClient } from "../../playback/sync/damClient";
 import type { RoomWatermark, StreamEntry } from "../../realtime/events/streams";
 import { activeRoomIdAtom, pinnedRoomIdAtom, roomThumbnailsAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
-import { StreamMode } from "../../stores/vocabulary";
 import { Badge } from "../../ui/Badge";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { Spinner } from "../../ui/Spinner";
+import type { JanusViewerClient } from "../live/janusViewerClient";
+import type { RoomClient } from "../stage/stageSource";
+import { useStreamClient } from "../stage/useStreamClient";
 import { PinButton } from "./PinButton";
+import { NO_THUMBNAIL_STREAM, thumbnailStreamReducer } from "./thumbnailStream";
 
-interface ThumbnailProps {
+interface PictureProps {
   stream: StreamEntry;
   watermark: RoomWatermark | undefined;
+}
+
+interface ThumbnailProps extends PictureProps {
+  /** Receives the presentation; undefined for those that aren't on the stage. */
+  client: RoomClient | undefined;
   totalStreams: number;
-  onSelect(roomId: string): void;
+  onClick(roomId: string): void;
 }
 
 /** One presentation in the strip, with its latest picture. Only the one on the stage gets new ones. */
 export const Thumbnail = memo(function Thumbnail({
-  stream: { roomId, userName, streamType, forensicWatermarkEnabled, drmEnabled },
-  watermark,
+  client,
   totalStreams,
-  onSelect,
+  onClick,
+  ...shown
 }: ThumbnailProps) {
+  const { roomId, userName } = shown.stream;
   const isActive = useAtomValue(activeRoomIdAtom) === roomId;
-  const stored = useAtomValue(roomThumbnailsAtom)[roomId];
-  const isWatchedLive = isActive && streamType === StreamMode.WebRTC;
-  // Of protected videos, only the live one on the stage has pictures with this viewer's marks.
-  const isHidden = (forensicWatermarkEnabled || drmEnabled) && !isWatchedLive;
-  const picture = isHidden ? undefined : stored;
-  const isLoading = isWatchedLive && !picture;
   const isPinned = useAtomValue(pinnedRoomIdAtom) === roomId;
   const isDimmed = !isActive && !isPinned;
   return (
     <div className="group relative overflow-hidden rounded-lg bg-stage text-ink" style={THUMBNAIL_SIZE}>
-      {picture && <img src={picture} alt="stream thumbnail" draggable={false} className="size-full" />}
-      {picture && watermark && <ThumbnailWatermarkText watermark={watermark} />}
+      {!client ? (
+        <PlaceholderThumbnail {...shown} />
+      ) : client instanceof DAMClient ? (
+        <DAMThumbnail {...shown} />
+      ) : (
+        <WebRTCThumbnail {...shown} client={client} />
+      )}
       <button
         type="button"
         aria-label={`Watch ${userName}`}
@@ -46,13 +55,13 @@ export const Thumbnail = memo(function Thumbnail({
         className={mergeClassNames(
           "absolute inset-0 grid place-items-center rounded-lg -outline-offset-2 transition-colors group-hover:bg-black/60",
           isActive ? "border-2 border-white" : "border border-white/40",
-          isDimmed && !isLoading && "bg-black/40",
+          isDimmed && "bg-black/40",
         )}
-        onClick={() => onSelect(roomId)}
+        onClick={() => onClick(roomId)}
         // A browser's menu may offer the image under the button.
         onContextMenu={(event) => event.preventDefault()}
       >
-        {isLoading ? <Spinner aria-hidden /> : isDimmed && <Eye size={20} strokeWidth={1.75} />}
+        {isDimmed && <Eye size={20} strokeWidth={1.75} />}
       </button>
       <div className="pointer-events-none absolute inset-x-2 top-2 flex gap-1">
         <Badge
@@ -62,8 +71,8 @@ export const Thumbnail = memo(function Thumbnail({
             {userName}
           </span>
         </Badge>
-        {isPinned && !isLoading && (
-          <Badge className="bg-live text-on-live">
+        {isPinned && (
+          <Badge className="bg-live text-on-live group-has-data-loading:hidden">
             <Eye aria-hidden />
             LIVE
           </Badge>
@@ -73,6 +82,47 @@ export const Thumbnail = memo(function Thumbnail({
     </div>
   );
 });
+
+function Picture({ url, watermark }: { url: string | undefined; watermark: RoomWatermark | undefined }) {
+  if (!url) return null;
+  return (
+    <>
+      <img src={url} alt="stream thumbnail" draggable={false} className="size-full" />
+      {watermark && <ThumbnailWatermarkText watermark={watermark} />}
+    </>
+  );
+}
+
+const useRoomThumbnail = ({ roomId }: StreamEntry): string | undefined =>
+  useAtomValue(roomThumbnailsAtom)[roomId];
+
+/** A protected video stays black: the page has no picture of it with this viewer's marks. */
+function PlaceholderThumbnail({ stream, watermark }: PictureProps) {
+  const stored = useRoomThumbnail(stream);
+  const isProtected = stream.forensicWatermarkEnabled || stream.drmEnabled;
+  return <Picture url={isProtected ? undefined : stored} watermark={watermark} />;
+}
+
+/** Nor are there marked pictures of a file. */
+const DAMThumbnail = PlaceholderThumbnail;
+
+/** The stage's pictures of a live video carry this viewer's marks if it is protected. */
+function WebRTCThumbnail({ client, stream, watermark }: PictureProps & { client: JanusViewerClient }) {
+  const picture = useRoomThumbnail(stream);
+  const received = useStreamClient(client);
+  const [{ mediaStream, isConnecting, hasVideo }, dispatch] = useReducer(
+    thumbnailStreamReducer,
+    NO_THUMBNAIL_STREAM,
+  );
+  useEffect(() => dispatch({ type: "SET_STREAM", stream: received }), [received]);
+  const isOnlySound = mediaStream !== null && !isConnecting && !hasVideo;
+  if (picture || isOnlySound) return <Picture url={picture} watermark={watermark} />;
+  return (
+    <span data-loading className="grid size-full place-items-center">
+      <Spinner aria-hidden />
+    </span>
+  );
+}
 
 function ThumbnailWatermarkText({ watermark: { text, position, size } }: { watermark: RoomWatermark }) {
   const scaled = scaleWatermarkFont(size, THUMBNAIL_SIZE.height);

@@ -7,6 +7,7 @@ import { useAtomValue } from "../../stores/sharedStore";
 import { Carousel, CarouselContent, CarouselItem, CarouselNext, CarouselPrevious } from "../../ui/Carousel";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { liveRoomAtom } from "../live/liveView";
+import type { RoomClient } from "../stage/stageSource";
 import { useStreamClient } from "../stage/useStreamClient";
 import { Thumbnail } from "./Thumbnail";
 
@@ -15,6 +16,8 @@ const CAROUSEL_OPTIONS = { align: "center", loop: true } as const;
 const SINGLE_OPTIONS = { ...CAROUSEL_OPTIONS, loop: false } as const;
 
 interface ThumbnailStripProps {
+  /** By room, what receives its presentation. */
+  clients: ReadonlyMap<string, RoomClient>;
   streams: readonly StreamEntry[];
   watermarks: Readonly<Record<string, RoomWatermark | undefined>>;
   showOverlay: boolean;
@@ -40,7 +43,7 @@ function useStreamReports(): void {
 }
 
 /** A tile for each presentation, across the top of the room. For those who may pin. */
-export function ThumbnailStrip({ streams, watermarks, showOverlay, onSelect }: ThumbnailStripProps) {
+export function ThumbnailStrip({ clients, streams, watermarks, showOverlay, onSelect }: ThumbnailStripProps) {
   const hasArrows = !usePlatformDetection().isMobileOrTablet;
   useStreamReports();
   return (
@@ -69,9 +72,10 @@ export function ThumbnailStrip({ streams, watermarks, showOverlay, onSelect }: T
             <CarouselItem key={stream.roomId} aria-label={stream.userName}>
               <Thumbnail
                 stream={stream}
+                client={clients.get(stream.roomId)}
                 watermark={watermarks[stream.roomId]}
                 totalStreams={streams.length}
-                onSelect={onSelect}
+                onClick={onSelect}
               />
             </CarouselItem>
           ))}
