@@ -9,7 +9,8 @@ import { useForensicReports } from "./useForensicReports";
 import { useWatermarkedStream } from "./useWatermarkedStream";
 
 interface ForensicVideoViewProps extends WebRTCVideoViewProps {
-  meetingId: string;
+  /** The meeting's id: its service makes the marks. */
+  watermarkRoomId: string;
   roomId: string;
   /** Given when the frames must also be converted to SDR. */
   watermarkHdr: HdrSource | undefined;
@@ -18,14 +19,14 @@ interface ForensicVideoViewProps extends WebRTCVideoViewProps {
 
 /** Shows a live stream only in copies that carry the viewer's marks in their pixels. */
 export function ForensicVideoView({
-  meetingId,
+  watermarkRoomId: meetingId,
   roomId,
   stream,
   watermarkHdr,
   onPlaybackFailedChange,
   ...view
 }: ForensicVideoViewProps) {
-  const { effectiveStream, errorType, watermark, marks, isToneMapped } = useWatermarkedStream(
+  const { effectiveStream, errorType, marks, isToneMapped } = useWatermarkedStream(
     stream,
     meetingId,
     watermarkHdr,
@@ -37,7 +38,7 @@ export function ForensicVideoView({
     if (marks) return captureRoomThumbnailLoop(roomId, videoRef, marks);
   }, [roomId, videoRef, marks]);
   useToneMapReport(isToneMapped);
-  useForensicReports({ meetingId, roomId, errorType, watermark });
+  useForensicReports({ meetingId, roomId, errorType });
 
   useReportFlag(errorType !== null, onPlaybackFailedChange);
 

@@ -3,7 +3,7 @@ import { reportMissingModule } from "../../../platform/missingModules";
 import { trackFrames } from "../../../platform/trackFrames";
 import type { HdrSource } from "../hdr/toneMapShader";
 import { type BrowserType, isWatermarkBrowserSupported } from "./browserType";
-import type { WatermarkWorkerAnswer, WatermarkWorkerMessage } from "./watermarkWorkerMessages";
+import type { SentMarks, WatermarkWorkerAnswer, WatermarkWorkerMessage } from "./watermarkWorkerMessages";
 
 const WATERMARK_WORKER_TIMEOUT_MS = 10_000;
 
@@ -59,16 +59,28 @@ function openFrames(source: MediaStreamTrack) {
   return { source: { readable, writable }, transfer: [readable, writable], marked };
 }
 
+interface WatermarkedStreamOptions extends SentMarks {
+  track: MediaStreamTrack;
+  /** Given when the frames must also be converted to SDR. */
+  hdr: HdrSource | undefined;
+  browserType: BrowserType;
+}
+
+export const sentMarks = ({ bitmap, textLines }: WatermarkMarks): SentMarks => ({
+  bitmapWatermark: bitmap,
+  textWatermark: textLines,
+});
+
 /**
  * A copy of a live video with the marks in its pixels. The frames are drawn in a worker: on the page's own
  * thread each would take up to half of the time until the next.
  */
-export async function createWatermarkedStream(
-  track: MediaStreamTrack,
-  marks: WatermarkMarks,
-  browserType: BrowserType,
-  hdr?: HdrSource,
-): Promise<WatermarkedStream | null> {
+export async function createWatermarkedStream({
+  track,
+  browserType,
+  hdr,
+  ...marks
+}: WatermarkedStreamOptions): Promise<WatermarkedStream | null> {
   if (!isWatermarkBrowserSupported(browserType) || track.readyState !== "live") return null;
   const worker = new Worker(new URL("./insertableStream.worker.ts", import.meta.url), {
     type: "module",
@@ -87,7 +99,7 @@ export async function createWatermarkedStream(
     const frames = openFrames(copy);
     marked = frames.marked;
     try {
-      send({ type: "insertable-stream", source: frames.source, marks, hdr }, frames.transfer);
+      send({ type: "insertable-stream", ...frames.source, ...marks, hdr }, frames.transfer);
     } catch (cause) {
       throw new NoFrameAccessError("The track can't be handed to a worker", { cause });
     }
@@ -99,7 +111,7 @@ export async function createWatermarkedStream(
     if (!marked) throw new Error("Watermark worker produced no track");
     const stream = new MediaStream([marked]);
     const { isToneMapped } = answer;
-    return { stream, isToneMapped, setMarks: (next) => send({ type: "marks", marks: next }), stop };
+    return { stream, isToneMapped, setMarks: (next) => send({ type: "marks", ...sentMarks(next) }), stop };
   } catch (error) {
     stop();
     throw error;

@@ -3,9 +3,17 @@ import { trackFrames } from "../../../platform/trackFrames";
 import { createToneMapRenderer } from "../hdr/toneMapRenderer";
 import type { HdrSource } from "../hdr/toneMapShader";
 import { markFrames } from "./markFrames";
-import type { FrameSource, WatermarkWorkerAnswer, WatermarkWorkerMessage } from "./watermarkWorkerMessages";
+import type {
+  FrameSource,
+  SentMarks,
+  WatermarkWorkerAnswer,
+  WatermarkWorkerMessage,
+} from "./watermarkWorkerMessages";
 
 let marks: WatermarkMarks;
+const takeMarks = ({ textWatermark: textLines, bitmapWatermark: bitmap }: SentMarks) => {
+  marks = { textLines, bitmap };
+};
 
 function answer(message: WatermarkWorkerAnswer, transfer: Transferable[] = []): void {
   self.postMessage(message, { transfer });
@@ -22,7 +30,10 @@ function openFrames(source: FrameSource, isToneMapped: boolean) {
   return { readable, writable };
 }
 
-async function processWatermarkedTrack(source: FrameSource, hdr: HdrSource | undefined): Promise<void> {
+async function processWatermarkedTrack({
+  hdr,
+  ...source
+}: FrameSource & { hdr: HdrSource | undefined }): Promise<void> {
   const context = new OffscreenCanvas(1, 1).getContext("2d", { alpha: false });
   if (!context) {
     answer({ error: "no-2d-context" });
@@ -47,9 +58,6 @@ async function processWatermarkedTrack(source: FrameSource, hdr: HdrSource | und
 }
 
 self.addEventListener("message", ({ data }: MessageEvent<WatermarkWorkerMessage>) => {
-  if (data.type === "marks") marks = data.marks;
-  if (data.type === "insertable-stream") {
-    marks = data.marks;
-    void processWatermarkedTrack(data.source, data.hdr);
-  }
+  takeMarks(data);
+  if (data.type === "insertable-stream") void processWatermarkedTrack(data);
 });

@@ -1,22 +1,22 @@
 import { useEffect } from "react";
 import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
-import type { ForensicWatermark } from "../../../api/meetingApi";
+import { useAtomValue } from "../../../stores/sharedStore";
 import type { WatermarkErrorType } from "../WatermarkErrorOverlay";
+import { streamWatermarkAtom } from "./forensicWatermarkState";
 
 interface ForensicReportsInput {
   meetingId: string;
   roomId: string;
   errorType: WatermarkErrorType | null;
-  watermark: ForensicWatermark | null;
 }
 
 /** Each mark counts once for a room, however often its video comes and goes. */
 const served = new Set<string>();
 let lastError = "";
 
-export function useForensicReports({ meetingId, roomId, errorType, watermark }: ForensicReportsInput): void {
-  const { timelineHash, providerWatermarkId } = watermark ?? {};
+export function useForensicReports({ meetingId, roomId, errorType }: ForensicReportsInput): void {
+  const { timelineHash, providerWatermarkId } = useAtomValue(streamWatermarkAtom) ?? {};
   useEffect(() => {
     const key = `${meetingId} ${roomId} ${timelineHash}`;
     if (!timelineHash || served.has(key)) return;

@@ -1,11 +1,17 @@
 // @vitest-environment jsdom
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
-import { act, createElement } from "react";
+import { act, createElement, useEffect } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { meetingApi } from "../../../api/meetingApi";
 import { testRefusal } from "../../../api/testRefusal";
-import { msUntilRefetch, useForensicWatermarkQuery } from "./useForensicWatermarkQuery";
+import { sharedStore } from "../../../stores/sharedStore";
+import {
+  forensicWatermarkStateAtom,
+  msUntilRefetch,
+  useForensicWatermarkState,
+} from "./forensicWatermarkState";
+import { useForensicWatermarkQuery } from "./useForensicWatermarkQuery";
 
 test.each([
   ["when its time is over", "2026-01-01T00:00:07Z", 7000],
@@ -16,35 +22,55 @@ test.each([
   expect(msUntilRefetch(expiresAt, Date.parse("2026-01-01T00:00:00Z"))).toBe(delayMs),
 );
 
-let seen: ReturnType<typeof useForensicWatermarkQuery>;
-
 function Stage() {
-  seen = useForensicWatermarkQuery("m", true);
+  useForensicWatermarkQuery("m", true);
+  useEffect(useForensicWatermarkState().handleWatermarkOnStreamStart, []);
   return null;
 }
 
-test("an outage takes the mark from nobody who has one, and a refusal does", async () => {
+async function openStage() {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   vi.stubGlobal("createImageBitmap", async () => "image");
-  const request = vi.spyOn(meetingApi, "getForensicWatermarks");
   const client = new QueryClient({ defaultOptions: { queries: { retryDelay: 0 } } });
   const root = createRoot(document.createElement("div"));
   onTestFinished(() => act(() => root.unmount()));
-  await act(async () => {
-    request.mockResolvedValue({ watermarks: [{ content: "" }] });
-    root.render(createElement(QueryClientProvider, { client }, createElement(Stage)));
-  });
+  await act(async () => root.render(createElement(QueryClientProvider, { client }, createElement(Stage))));
+  return client;
+}
+
+test("an outage takes the mark from nobody who has one, and a refusal does", async () => {
+  const request = vi.spyOn(meetingApi, "getForensicWatermarks");
+  request.mockResolvedValue({ watermarks: [{ content: "" }] });
+  const client = await openStage();
   for (const [status, expected] of [
-    [503, { hasFailed: false, watermark: { bitmapContent: "image" } }],
+    [503, { isError: false, streamWatermark: { bitmapContent: "image" } }],
     // From a new node that doesn't know the session yet.
-    [401, { hasFailed: false, watermark: { bitmapContent: "image" } }],
-    [403, { hasFailed: true, watermark: null }],
+    [401, { isError: false, streamWatermark: { bitmapContent: "image" } }],
+    [403, { isError: true, streamWatermark: null }],
   ] as const) {
     request.mockRejectedValue(testRefusal(status));
+    await act(async () => {
+      useForensicWatermarkState().setShouldRefetch(true);
+    });
     await act(async () => {
       await client.refetchQueries();
       await new Promise((resolve) => setTimeout(resolve));
     });
-    expect(seen).toMatchObject(expected);
+    expect(sharedStore.get(forensicWatermarkStateAtom)).toMatchObject(expected);
+  }
+});
+
+test("the next mark is there soon after the former one's time is over", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const request = vi.spyOn(meetingApi, "getForensicWatermarks").mockImplementation(async () => {
+    const expiresAt = new Date(Date.now() + 60_000).toISOString();
+    return { watermarks: [{ content: "", expiresAt }] };
+  });
+  await openStage();
+  for (const minutes of [1, 2, 3]) {
+    await act(() => vi.advanceTimersByTimeAsync(59_000));
+    expect(request).toHaveBeenCalledTimes(minutes);
+    await act(() => vi.advanceTimersByTimeAsync(1000));
   }
 });

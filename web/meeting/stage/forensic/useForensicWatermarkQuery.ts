@@ -1,22 +1,18 @@
 import { useQuery } from "@tanstack/react-query";
+import { useEffect } from "react";
 import type { ForensicWatermark } from "../../../api/meetingApi";
 import { meetingApi } from "../../../api/meetingApi";
 import { mayPass } from "../../../lib/retry";
-
-export interface DecodedWatermark extends ForensicWatermark {
-  bitmapContent: ImageBitmap;
-}
-
-export const RETRY_MS = 30_000;
-/** Timers forget times above 24 days. */
-export const LONGEST_WAIT_MS = 24 * 60 * 60 * 1000;
-
-/** A time that is over already, as on a computer whose clock is ahead, must not have the page ask all the time. */
-export function msUntilRefetch(expiresAt: ForensicWatermark["expiresAt"], now: number): number {
-  const leftMs = new Date(expiresAt ?? Number.NaN).getTime() - now;
-  if (Number.isNaN(leftMs)) return LONGEST_WAIT_MS;
-  return leftMs > 0 ? Math.min(leftMs, LONGEST_WAIT_MS) : RETRY_MS;
-}
+import { useAtomValue } from "../../../stores/sharedStore";
+import {
+  type DecodedWatermark,
+  LONGEST_WAIT_MS,
+  NO_FORENSIC_WATERMARK,
+  RETRY_MS,
+  shouldGetWatermarkAtom,
+  shouldRefetchWatermarkAtom,
+  useForensicWatermarkState,
+} from "./forensicWatermarkState";
 
 async function decodeForensicWatermark(watermark: ForensicWatermark): Promise<DecodedWatermark> {
   const { content, contentType = "image/png" } = watermark;
@@ -30,27 +26,40 @@ async function fetchForensicWatermark(meetingId: string): Promise<DecodedWaterma
   return watermark ? decodeForensicWatermark(watermark) : null;
 }
 
-/** The image that the service has for this viewer; another one when its time is over. */
-export function useForensicWatermarkQuery(meetingId: string, isWanted: boolean) {
-  const { data, error, errorUpdateCount } = useQuery({
+/** Fetches this viewer's image whenever `forensicWatermarkStateAtom` says so, and writes it there. */
+export function useForensicWatermarkQuery(meetingId: string, isWanted: boolean): void {
+  const { setForensicWatermark, updateOnStartFetching, scheduleRefetch, resetForensicWatermark } =
+    useForensicWatermarkState();
+  const shouldGetWatermark = useAtomValue(shouldGetWatermarkAtom);
+  const shouldRefetch = useAtomValue(shouldRefetchWatermarkAtom);
+  const { data, dataUpdatedAt, error, errorUpdateCount, isFetching } = useQuery({
     queryKey: ["forensicWatermark", meetingId],
     queryFn: () => fetchForensicWatermark(meetingId),
-    enabled: isWanted && meetingId !== "",
+    enabled: isWanted && meetingId !== "" && (shouldGetWatermark || shouldRefetch),
     // Also after a refusal: the service may still be making the image.
     retry: 3,
     // Kept for the next presentation of this meeting.
     gcTime: LONGEST_WAIT_MS,
-    staleTime: ({ state }) => (state.data ? msUntilRefetch(state.data.expiresAt, state.dataUpdatedAt) : 0),
     refetchOnMount: true,
-    refetchInterval: ({ state }) => {
-      if (state.status === "error") return RETRY_MS;
-      return state.data ? msUntilRefetch(state.data.expiresAt, Date.now()) : false;
-    },
+    refetchInterval: ({ state }) => state.status === "error" && RETRY_MS,
     // The video can be watched in picture-in-picture while the page is hidden.
     refetchIntervalInBackground: true,
   });
   // Whoever watches goes on with the former image while the service is away or being renewed: it still names them.
   const isLost = error !== null && !(data && mayPass(error));
   const hasFailed = isLost || (data === undefined && errorUpdateCount > 0);
-  return { watermark: hasFailed ? null : (data ?? null), hasFailed };
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an image that comes again has a new time
+  useEffect(() => {
+    setForensicWatermark({
+      ...NO_FORENSIC_WATERMARK,
+      streamWatermark: hasFailed ? null : (data ?? null),
+      isError: hasFailed,
+      shouldGetWatermark: hasFailed,
+    });
+    return scheduleRefetch();
+  }, [data, dataUpdatedAt, hasFailed, setForensicWatermark, scheduleRefetch]);
+  useEffect(() => updateOnStartFetching(isFetching), [isFetching, updateOnStartFetching]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each meeting has its own image
+  useEffect(() => resetForensicWatermark, [meetingId, resetForensicWatermark]);
 }

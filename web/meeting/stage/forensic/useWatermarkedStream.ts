@@ -1,8 +1,14 @@
 import { useEffect, useState } from "react";
+import { useAtomValue } from "../../../stores/sharedStore";
 import type { HdrSource } from "../hdr/toneMapShader";
 import type { WatermarkErrorType } from "../WatermarkErrorOverlay";
 import { browserTypeOf, isWatermarkBrowserSupported } from "./browserType";
-import { createWatermarkedStream } from "./createWatermarkedStream";
+import { createWatermarkedStream, sentMarks } from "./createWatermarkedStream";
+import {
+  forensicWatermarkErrorAtom,
+  streamWatermarkAtom,
+  useForensicWatermarkState,
+} from "./forensicWatermarkState";
 import { NO_MARKED_PICTURE, StreamMarker } from "./streamMarker";
 import { useForensicWatermarkQuery } from "./useForensicWatermarkQuery";
 import { useViewerMarks } from "./useViewerMarks";
@@ -11,14 +17,19 @@ import { useViewerMarks } from "./useViewerMarks";
 export function useWatermarkedStream(source: MediaStream | null, meetingId: string, hdr?: HdrSource) {
   const [browserType] = useState(() => browserTypeOf(navigator.userAgent));
   const isSupported = isWatermarkBrowserSupported(browserType);
-  const { watermark, hasFailed } = useForensicWatermarkQuery(meetingId, isSupported);
-  const marks = useViewerMarks(watermark?.bitmapContent);
+  useForensicWatermarkQuery(meetingId, isSupported);
+  const { handleWatermarkOnStreamStart } = useForensicWatermarkState();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each stream and each meeting needs it
+  useEffect(handleWatermarkOnStreamStart, [source, meetingId]);
+  const hasFailed = useAtomValue(forensicWatermarkErrorAtom);
+  const marks = useViewerMarks(useAtomValue(streamWatermarkAtom)?.bitmapContent);
 
   const [picture, setPicture] = useState(NO_MARKED_PICTURE);
   const [marker] = useState(
     () =>
       new StreamMarker({
-        create: (track, first, toConvert) => createWatermarkedStream(track, first, browserType, toConvert),
+        create: (track, first, toConvert) =>
+          createWatermarkedStream({ track, ...sentMarks(first), hdr: toConvert, browserType }),
         onChange: setPicture,
       }),
   );
@@ -31,7 +42,6 @@ export function useWatermarkedStream(source: MediaStream | null, meetingId: stri
   return {
     effectiveStream: errorType ? null : picture.stream,
     errorType,
-    watermark,
     marks,
     isToneMapped: picture.isToneMapped === true,
   };

@@ -1,6 +1,5 @@
 import { buildToneMapFragmentShader, type HdrSource, VERTEX_SHADER } from "./toneMapShader";
 
-const TAG = "[HDR-TONEMAP]";
 /** x, y, u, v of a triangle strip that puts the source's first row at the top. */
 const QUAD = [-1, -1, 0, 1, 1, -1, 1, 1, -1, 1, 0, 0, 1, 1, 1, 0];
 const VERTEX_BYTES = 16;
@@ -22,7 +21,7 @@ function linkToneMapProgram(gl: WebGL2RenderingContext, hdr: HdrSource): WebGLPr
     gl.compileShader(shader);
     const isCompiled: boolean = gl.getShaderParameter(shader, gl.COMPILE_STATUS);
     if (isCompiled) gl.attachShader(program, shader);
-    else console.error(`${TAG} Shader compile failed:`, gl.getShaderInfoLog(shader));
+    else console.error("[HDR-TONEMAP] Shader compile failed:", gl.getShaderInfoLog(shader));
     // An attached shader lives on until its program is deleted.
     gl.deleteShader(shader);
     return isCompiled;
@@ -33,7 +32,7 @@ function linkToneMapProgram(gl: WebGL2RenderingContext, hdr: HdrSource): WebGLPr
   ) {
     gl.linkProgram(program);
     if (gl.getProgramParameter(program, gl.LINK_STATUS)) return program;
-    console.error(`${TAG} Program link failed:`, gl.getProgramInfoLog(program));
+    console.error("[HDR-TONEMAP] Program link failed:", gl.getProgramInfoLog(program));
   }
   gl.deleteProgram(program);
   return null;
@@ -74,7 +73,7 @@ export function createToneMapRenderer(
   const options = { alpha: false, antialias: false, preserveDrawingBuffer: isOffscreen };
   const gl = canvas.getContext("webgl2", options) as WebGL2RenderingContext | null;
   if (!gl) {
-    console.error(`${TAG} WebGL2 unavailable`);
+    console.error("[HDR-TONEMAP] WebGL2 unavailable");
     return null;
   }
   const program = linkToneMapProgram(gl, hdr);

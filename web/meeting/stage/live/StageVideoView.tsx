@@ -8,7 +8,8 @@ import { ToneMappedVideoView, type ToneMappedVideoViewProps } from "../hdr/ToneM
 import { WebRTCVideoView, type WebRTCVideoViewProps } from "./WebRTCVideoView";
 
 interface StageVideoViewProps extends WebRTCVideoViewProps {
-  meetingId: string;
+  /** The meeting's id. */
+  watermarkRoomId: string;
   /** The stream's entry in the meeting's list. */
   entry: StreamEntry;
   onPlaybackFailedChange: (hasFailed: boolean) => void;
@@ -21,7 +22,7 @@ interface StageVideoViewProps extends WebRTCVideoViewProps {
  * doesn't convert HDR, the marking worker does, or else a canvas over the video.
  */
 export function StageVideoView({
-  meetingId,
+  watermarkRoomId,
   entry,
   onPlaybackFailedChange,
   toneMapStillRef,
@@ -46,7 +47,7 @@ export function StageVideoView({
     return (
       <ForensicVideoView
         {...view}
-        meetingId={meetingId}
+        watermarkRoomId={watermarkRoomId}
         roomId={roomId}
         watermarkHdr={mode === "watermark" ? hdr : undefined}
         onPlaybackFailedChange={onPlaybackFailedChange}

@@ -66,7 +66,7 @@ export function useLiveSource(input: StageSourceInput<JanusViewerClient>): Stage
           stream={mediaStream}
           isMuted={isMuted}
           onVideoHasData={takePicture}
-          meetingId={meetingId}
+          watermarkRoomId={meetingId}
           entry={stream}
           onPlaybackFailedChange={noteRefused}
           toneMapStillRef={file.toneMapStillRef}
