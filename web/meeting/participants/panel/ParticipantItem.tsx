@@ -13,13 +13,16 @@ import { Avatar } from "../../../ui/Avatar";
 import { Badge } from "../../../ui/Badge";
 import { IconButton } from "../../../ui/IconButton";
 import { mergeClassNames } from "../../../ui/mergeClassNames";
+import { ParticipantType } from "../participantsState";
 import { ParticipantPermissionsPopover } from "./ParticipantPermissionsPopover";
 import type { ParticipantRow } from "./panelRules";
 
 interface ParticipantItemProps extends ParticipantRow {
   meetingId: string;
-  /** The viewer's playback state, where this page receives it. */
-  watching?: "connected" | "notConnected";
+  participantType: ParticipantType;
+  /** This page receives the viewer's playback state. */
+  watching: boolean;
+  notConnected?: boolean;
   /** What they read in place of the video. */
   notice?: string;
   isOwn: boolean;
@@ -28,21 +31,34 @@ interface ParticipantItemProps extends ParticipantRow {
 
 export const ParticipantItem = memo(function ParticipantItem({
   meetingId,
+  participantType,
   watching,
+  notConnected = false,
   notice,
   isOwn,
   canManage,
   ...row
 }: ParticipantItemProps) {
-  const isLost = watching === "notConnected";
-  const WatchingSign = notice ? MessageSquareText : isLost ? Unplug : row.isOnPhone ? Smartphone : Monitor;
+  const hasSign = watching && participantType === ParticipantType.VIEWER;
+  const WatchingSign = notice
+    ? MessageSquareText
+    : notConnected
+      ? Unplug
+      : row.isOnPhone
+        ? Smartphone
+        : Monitor;
   return (
     <li className="group/person flex min-h-[46px] items-center gap-3 rounded-md px-1.5 py-1">
-      <Avatar name={row.name} colorKey={isLost ? null : row.id}>
-        {watching && <WatchingSign size={16} />}
+      <Avatar name={row.name} colorKey={notConnected ? null : row.id}>
+        {hasSign && <WatchingSign size={16} />}
       </Avatar>
       <div className="min-w-0 flex-1">
-        <p className={mergeClassNames("flex items-center gap-1.5 font-medium", isLost && "text-ink-muted")}>
+        <p
+          className={mergeClassNames(
+            "flex items-center gap-1.5 font-medium",
+            notConnected && "text-ink-muted",
+          )}
+        >
           <span translate="no" className="truncate" title={row.name}>
             {row.name}
           </span>

@@ -89,14 +89,16 @@ export function ParticipantsList({
     onLoadMore(ParticipantType.VIEWER);
   };
 
-  const item = (participant: ParticipantRecord, watching?: "connected" | "notConnected") => {
+  const item = (participantType: ParticipantType, participant: ParticipantRecord, notConnected = false) => {
     const entry = watch.watchingByUser.get(participant.id);
     return (
       <ParticipantItem
         key={participant.id}
         {...participantRow(participant)}
         meetingId={meetingId}
-        watching={watching}
+        participantType={participantType}
+        watching={entry !== undefined}
+        notConnected={notConnected}
         notice={entry && noticeText(entry)}
         isOwn={participant.id === ownId}
         canManage={isAdmin}
@@ -135,7 +137,7 @@ export function ParticipantsList({
       )}
       {publishers.length > 0 && (
         <PanelSection title="Presenters" count={publishers.length}>
-          {publishers.map((publisher) => item(publisher))}
+          {publishers.map((publisher) => item(ParticipantType.PUBLISHER, publisher))}
         </PanelSection>
       )}
       {hasViewers && (
@@ -145,14 +147,12 @@ export function ParticipantsList({
           isLoading={isLoading}
           onLoadMore={hasMoreViewers ? loadMoreViewers : undefined}
         >
-          {viewers.map((viewer) =>
-            item(viewer, watch.watchingByUser.has(viewer.id) ? "connected" : undefined),
-          )}
+          {viewers.map((viewer) => item(ParticipantType.VIEWER, viewer))}
         </PanelSection>
       )}
       {notConnected.length > 0 && (
         <PanelSection title="Not connected" count={notConnected.length}>
-          {notConnected.map((viewer) => item(viewer, "notConnected"))}
+          {notConnected.map((viewer) => item(ParticipantType.VIEWER, viewer, true))}
         </PanelSection>
       )}
       {search && awaiting.length + publishers.length + notConnected.length === 0 && !hasViewers && (
