@@ -1,6 +1,7 @@
 import { rename } from "node:fs/promises";
 import { join } from "node:path";
 import { writeTestFilm } from "../local/media/testFilm";
+import type { PlaybackRecordCommand } from "../web/realtime/events/playback";
 import { assert, pause, until } from "./support/expect";
 import { attendMeeting, openMeeting } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
@@ -156,6 +157,16 @@ export default scenario("present-file", async (harness) => {
         );
       await expectRestingFrame(both, resting);
       assert.equal((await records()).at(-1)?.anchorPos, placed.anchorPos, "the room has not moved");
+    } else {
+      harness.step("  the console has acknowledged the pause, though it plays nothing");
+      const { version, anchorPos: reportedPos } = (await records()).at(-1) ?? {};
+      const acknowledgement = await until("the pause is acknowledged", async () =>
+        (await control.listEvents("playback-command"))
+          .map(({ data }) => data as PlaybackRecordCommand)
+          .findLast((command) => command.action === "ack" && command.version === version),
+      );
+      const { epoch } = acknowledgement;
+      assert.deepEqual(acknowledgement, { v: 1, roomId, action: "ack", epoch, version, reportedPos });
     }
 
     harness.step("  after Stop the seat is free");

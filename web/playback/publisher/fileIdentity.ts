@@ -1,3 +1,4 @@
+import { streamNameFromFile } from "../../lib/fileNames";
 import type { PlaybackRecord } from "../../realtime/events/playback";
 
 const FNV_OFFSET_BASIS = 2166136261;
@@ -26,3 +27,7 @@ export function recordMatchesWebrtcFile({ assetId }: PlaybackRecord, identity: s
   const named = webrtcFileIdFromStream(assetId);
   return !identity || !named || named === identity;
 }
+
+/** Of a buffered file, which its record names by stream name. */
+export const recordMatchesFilePath = ({ assetId }: PlaybackRecord, pathOrName: string | null): boolean =>
+  !pathOrName || !assetId || streamNameFromFile(pathOrName) === assetId;

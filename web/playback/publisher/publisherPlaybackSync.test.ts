@@ -37,6 +37,8 @@ function following(change: Partial<PublisherPlayer> = {}) {
   };
   const watch = new AbortController();
   const player: PublisherPlayer = {
+    pipe: "webrtc",
+    periodicAckMs: PERIODIC_ACK_MS,
     getLocal: () => local,
     getReport: () => ({ reportedPos: local.currentTime }),
     apply: (action, record) => applyPlaybackAction(controls, action, record),

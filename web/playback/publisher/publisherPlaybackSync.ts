@@ -19,8 +19,10 @@ const PAUSED_ANCHOR_TOLERANCE_SECONDS = 0.004;
 const BELOW_REAL_TIME_WINDOW_MS = 10_000;
 const BELOW_REAL_TIME_RATIO = 0.9;
 
-/** The player of a page that sends a file in real time. */
+/** The player of a page that presents a file. */
 export interface PublisherPlayer {
+  /** Records of the other one are ignored. */
+  pipe: PlaybackRecord["pipe"];
   isForSource?(record: PlaybackRecord): boolean;
   /** Seconds. */
   frameDuration?(): number | null;
@@ -28,6 +30,8 @@ export interface PublisherPlayer {
   getLocal(): SimplePlayerState | null;
   apply(action: PlayerDiff, record: PlaybackRecord): unknown;
   getReport(): PublisherPlaybackReport;
+  /** Null for none: then only records are acknowledged. */
+  periodicAckMs: number | null;
 }
 
 /**
@@ -46,7 +50,7 @@ export function runPublisherPlaybackSync(
   let restedOn: string | null = null;
 
   const counts = (record: PlaybackRecord | null): record is PlaybackRecord =>
-    !signal.aborted && record?.kind === "file" && record.pipe === "webrtc";
+    !signal.aborted && record?.kind === "file" && record.pipe === player.pipe;
 
   function ackNow(): void {
     if (counts(channel.get(roomId))) void channel.ack(roomId, player.getReport());
@@ -118,7 +122,8 @@ export function runPublisherPlaybackSync(
     });
   }
 
-  const timer = setInterval(acknowledgePeriodically, PERIODIC_ACK_MS);
+  const { periodicAckMs } = player;
+  const timer = periodicAckMs === null ? undefined : setInterval(acknowledgePeriodically, periodicAckMs);
   const unsubscribe = channel.store(roomId).subscribe(({ record }) => take(record));
   const unwatch = channel.watch(roomId);
   signal.addEventListener("abort", () => {

@@ -6,22 +6,33 @@ import {
 } from "../sync/playbackRecordChannel";
 import { type PublisherPlayer, runPublisherPlaybackSync } from "./publisherPlaybackSync";
 
-interface PublisherPlaybackSyncOptions {
+/** Keep the functions stable: with another one, the player starts over from the room's current record. */
+interface PublisherPlaybackSyncOptions extends PublisherPlayer {
   roomId: string | null;
-  /** Null switches the sync off. Keep it stable: another player starts over from the room's current record. */
-  player: PublisherPlayer | null;
+  enabled: boolean;
 }
 
-/** Ties a publisher's player to its room for as long as there is a room and a player. */
-export function usePublisherPlaybackSync({ roomId, player }: PublisherPlaybackSyncOptions) {
+/** Ties a publisher's player to its room. */
+export function usePublisherPlaybackSync({
+  roomId,
+  enabled,
+  pipe,
+  isForSource,
+  frameDuration,
+  getLocal,
+  apply,
+  getReport,
+  periodicAckMs,
+}: PublisherPlaybackSyncOptions) {
   const running = useRef<{ ackNow(): void } | null>(null);
 
   useEffect(() => {
-    if (!roomId || !player) return;
+    if (!roomId || !enabled) return;
     const watch = new AbortController();
+    const player = { pipe, isForSource, frameDuration, getLocal, apply, getReport, periodicAckMs };
     running.current = runPublisherPlaybackSync(getPlaybackRecordChannel(), roomId, player, watch.signal);
     return () => watch.abort();
-  }, [roomId, player]);
+  }, [roomId, enabled, pipe, isForSource, frameDuration, getLocal, apply, getReport, periodicAckMs]);
 
   const control = useCallback(
     async (command: ControlBody): Promise<ControlResult> =>

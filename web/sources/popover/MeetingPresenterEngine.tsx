@@ -2,9 +2,11 @@ import { useEffect } from "react";
 import { useParams } from "react-router";
 import { leaveLostWorkspace } from "../../account/leaveLostWorkspace";
 import { useUploadQueueProcessor } from "../../ingest/upload/queue/useUploadQueueProcessor";
+import { useBufferedFilmSync } from "../../playback/publisher/useBufferedFilmSync";
 import { useBufferPreferencesSync } from "../../policy/useBufferPreferencesSync";
 import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
 import { webPublisherAtom } from "../../publishing/realTime/webPublisherController";
+import { heldRoomAtom, meetingDamAssetIdAtom } from "../../stores/activityState";
 import { graphicsAccelerationPromptAtom } from "../../stores/consoleState";
 import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
 import { isPresentationUnderWayAtom } from "../../stores/presentation";
@@ -26,6 +28,7 @@ export function MeetingPresenterEngine() {
   // Before the panel opens: a quick click must not go out in the wrong delivery mode.
   useBufferPreferencesSync();
   useUploadQueueProcessor();
+  useBlockedRoomSegmenterSync();
   usePreparedLocalFilesSeed();
   useCloudFileEvents();
   useWebPublisher();
@@ -38,6 +41,16 @@ export function MeetingPresenterEngine() {
   useEffect(leaveLostWorkspace, []);
   const [isAccelerationMissing, setAccelerationMissing] = useAtom(graphicsAccelerationPromptAtom);
   return <GraphicsAccelerationDialog open={isAccelerationMissing} onOpenChange={setAccelerationMissing} />;
+}
+
+/**
+ * Answers the room of the buffered film that this page presents, also where the device can't play it. The film's upload
+ * follows that room by itself.
+ */
+function useBlockedRoomSegmenterSync(): void {
+  const assetId = useAtomValue(meetingDamAssetIdAtom);
+  const isElsewhere = useAtomValue(heldRoomAtom)?.isElsewhere;
+  useBufferedFilmSync(isElsewhere ? null : assetId);
 }
 
 /** Who may no longer present has no panel in which to end a capture that still waits for Start. */

@@ -6,7 +6,7 @@ import {
   type PublisherPlayerControls,
 } from "../../playback/publisher/applyPlaybackAction";
 import { fileIdentity, recordMatchesWebrtcFile } from "../../playback/publisher/fileIdentity";
-import type { PublisherPlayer } from "../../playback/publisher/publisherPlaybackSync";
+import { PERIODIC_ACK_MS, type PublisherPlayer } from "../../playback/publisher/publisherPlaybackSync";
 import { usePublisherPlaybackSync } from "../../playback/publisher/usePublisherPlaybackSync";
 import { webFileFramePathAtom } from "../../playback/realTime/webFileFramePath";
 import { frameDurationFromFps } from "../../playback/sync/frameMath";
@@ -54,10 +54,10 @@ export function useWebPublisher(): void {
 
 function usePublishedFileSync(roomId: string | null, filePlayer: WebFilePlayer | null): void {
   const player = useMemo(
-    () => filePlayer && asPublisherPlayer(filePlayer, controller.getPtsStamping()),
+    () => (filePlayer ? asPublisherPlayer(filePlayer, controller.getPtsStamping()) : NO_PLAYER),
     [filePlayer],
   );
-  const { ackNow } = usePublisherPlaybackSync({ roomId, player });
+  const { ackNow } = usePublisherPlaybackSync({ ...player, roomId, enabled: filePlayer !== null });
 
   useEffect(() => {
     if (!filePlayer) return;
@@ -94,6 +94,14 @@ function usePublishedFileSync(roomId: string | null, filePlayer: WebFilePlayer |
   }, [roomId, filePlayer, ackNow]);
 }
 
+const NO_PLAYER: PublisherPlayer = {
+  pipe: "webrtc",
+  getLocal: () => null,
+  apply() {},
+  getReport: () => ({}),
+  periodicAckMs: null,
+};
+
 function asPublisherPlayer(player: WebFilePlayer, stamping: PtsStampingHandle | null): PublisherPlayer {
   const identity = fileIdentity(player.file.name);
   const exact = stamping?.active() ? stamping : null;
@@ -119,6 +127,7 @@ function asPublisherPlayer(player: WebFilePlayer, stamping: PtsStampingHandle | 
     }),
   };
   return {
+    pipe: "webrtc",
     isForSource: (record) => recordMatchesWebrtcFile(record, identity),
     frameDuration: () => frameDuration,
     getLocal: () => ({
@@ -136,5 +145,6 @@ function asPublisherPlayer(player: WebFilePlayer, stamping: PtsStampingHandle | 
         ...(fileFrame !== null && { fileFrame }),
       };
     },
+    periodicAckMs: PERIODIC_ACK_MS,
   };
 }

@@ -23,6 +23,7 @@ import { useFrameInterval } from "../../../webrtc/frames/useFrameInterval";
 import { NO_OVERLAY, type PreviewOverlayState } from "../previewRules";
 import type { PreviewSource, PreviewTransport } from "../previewSource";
 import { BufferedPreview, type PreviewContext, type PreviewFlags } from "./BufferedPreview";
+import { useBufferedPreviewPlaybackSync } from "./useBufferedPreviewPlaybackSync";
 import { type PreviewStream, usePreviewUrl } from "./usePreviewUrl";
 import { useSealedChannelPreviewRefresh } from "./useSealedChannelPreviewRefresh";
 
@@ -92,6 +93,7 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
     },
   });
   usePlaybackCookieRefresher(preview !== null);
+  useBufferedPreviewPlaybackSync();
   usePositionHandover(file?.assetId, isDrmPreview || stream === null || hasFailed);
 
   const presentedId = useRef<string>(undefined);

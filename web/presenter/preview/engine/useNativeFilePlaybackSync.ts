@@ -2,7 +2,7 @@ import { useEffect, useMemo } from "react";
 import { getDesktopBridge } from "../../../platform/getDesktopBridge";
 import { applyPlaybackAction } from "../../../playback/publisher/applyPlaybackAction";
 import { recordMatchesWebrtcFile } from "../../../playback/publisher/fileIdentity";
-import type { PublisherPlayer } from "../../../playback/publisher/publisherPlaybackSync";
+import { PERIODIC_ACK_MS, type PublisherPlayer } from "../../../playback/publisher/publisherPlaybackSync";
 import { usePublisherPlaybackSync } from "../../../playback/publisher/usePublisherPlaybackSync";
 import { elapsedSeconds } from "../../../playback/sync/extrapolation";
 import { frameDurationFromFps } from "../../../playback/sync/frameMath";
@@ -27,11 +27,8 @@ export function useNativeFilePlaybackSync({ isActive }: { isActive: boolean }): 
   const fileId = useAtomValue(desktopFileIdAtom);
   const reopenings = useAtomValue(reopeningsAtom);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another player starts from the room's current record.
-  const player = useMemo(
-    () => (isActive ? createNativeFilePlayer(fileId) : null),
-    [isActive, fileId, reopenings],
-  );
-  const { ackNow } = usePublisherPlaybackSync({ roomId, player });
+  const player = useMemo(() => createNativeFilePlayer(fileId), [fileId, reopenings]);
+  const { ackNow } = usePublisherPlaybackSync({ ...player, roomId, enabled: isActive });
 
   useEffect(() => sharedStore.sub(isPlayingAtom, ackNow), [ackNow]);
   useEffect(() => {
@@ -79,6 +76,7 @@ export function createNativeFilePlayer(fileId: string | null): PublisherPlayer {
   }
 
   return {
+    pipe: "webrtc",
     isForSource: (record) => recordMatchesWebrtcFile(record, fileId),
     frameDuration: getFrameDuration,
     getLocal,
@@ -96,5 +94,6 @@ export function createNativeFilePlayer(fileId: string | null): PublisherPlayer {
       const { currentTime, duration = 0 } = playback();
       return { reportedPos: currentTime, duration, durationFinal: duration > 0 };
     },
+    periodicAckMs: PERIODIC_ACK_MS,
   };
 }
