@@ -1,7 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type ChannelProbe, mediaPackageApi } from "../../api/mediaPackageApi";
-import { NO_PROGRESS } from "../../stores/mediaPackageProgress";
 import { type CloudProbeState, isReadyToPresent, probeCloudPlayback } from "./cloudPlaybackProbe";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -27,26 +26,24 @@ test.each<[rule: string, answers: (ChannelProbe | null)[], state: CloudProbeStat
   probe.mockRestore();
 });
 
-const pushed = (done: number) => ({
-  ...({ status: "ingesting", masterPushed: true } as const),
-  progress: { ...NO_PROGRESS, pushed: { done, total: 9 } },
-});
+const localItem = { status: "ingesting", masterPushed: true } as const;
+const pushed = (segmentsIngested: number) => ({ localItem, segmentsIngested });
 test.each<[rule: string, facts: Partial<Parameters<typeof isReadyToPresent>[0]>, isReady: boolean]>([
   ["a stored file", { isMediaPackage: false }, true],
   ["a finished channel", { localItem: { status: "ready" } }, true],
-  ["a channel that waits for its turn", { localItem: { ...pushed(9), status: "queued" } }, false],
-  ["four segments", { localItem: pushed(4) }, false],
-  ["five segments", { localItem: pushed(5) }, true],
-  ["five segments without a master", { localItem: { ...pushed(5), masterPushed: false } }, false],
-  ["five protected segments that are not served yet", { localItem: pushed(5), isDrm: true }, false],
+  ["a channel that waits for its turn", { ...pushed(9), localItem: { status: "queued" } }, false],
+  ["four segments", pushed(4), false],
+  ["five segments", pushed(5), true],
   [
-    "five protected segments that are served",
-    { localItem: pushed(5), isDrm: true, cloudProbe: "ready" },
-    true,
+    "five segments without a master",
+    { ...pushed(5), localItem: { ...localItem, masterPushed: false } },
+    false,
   ],
+  ["five protected segments that are not served yet", { ...pushed(5), isDrm: true }, false],
+  ["five protected segments that are served", { ...pushed(5), isDrm: true, cloudProbe: "ready" }, true],
   ["a channel from elsewhere", {}, false],
   ["a channel from elsewhere of which the service can't tell", { cloudProbe: "unavailable" }, true],
 ])("%s", (_rule, facts, isReady) => {
-  const unknown = { isMediaPackage: true, cloudProbe: "pending", isDrm: false } as const;
+  const unknown = { isMediaPackage: true, segmentsIngested: 0, cloudProbe: "pending", isDrm: false } as const;
   expect(isReadyToPresent({ ...unknown, ...facts })).toBe(isReady);
 });

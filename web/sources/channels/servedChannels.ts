@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import { onEachConnection } from "../../realtime/socket";
 import { isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
@@ -35,13 +36,21 @@ const unservedKeyAtom = atom((get) => get(unservedChannelsAtom).join());
 /** True also for every source that is no channel. */
 export const isSelectedChannelReadyAtom = atom((get) => {
   const selected = get(selectedChannelIdAtom);
+  const localItem = get(mediaPackageQueueAtom).find(({ channelId }) => channelId === selected);
   return isReadyToPresent({
     isMediaPackage: selected !== undefined,
-    localItem: get(mediaPackageQueueAtom).find(({ channelId }) => channelId === selected),
+    localItem,
+    segmentsIngested: localItem?.progress?.pushed.done ?? 0,
     cloudProbe: get(unservedChannelsAtom).includes(selected ?? "") ? "pending" : "ready",
     isDrm: selected !== undefined && isDrmMediaPackageAsset(selected),
   });
 });
+
+const askService = (channelId: string, signal: AbortSignal) =>
+  probeCloudPlayback(channelId, signal).then(
+    (state) => sharedStore.set(cloudProbesAtom, (probes) => new Map(probes).set(channelId, state)),
+    () => {},
+  );
 
 /** Asks the service for the unserved channels. Returns the function that ends this. */
 export function followUnservedChannels(): () => void {
@@ -56,12 +65,7 @@ export function followUnservedChannels(): () => void {
   const unfollow = followAtom(unservedKeyAtom, () => {
     asking.abort();
     asking = new AbortController();
-    for (const id of sharedStore.get(unservedChannelsAtom)) {
-      probeCloudPlayback(id, asking.signal).then(
-        (state) => sharedStore.set(cloudProbesAtom, (probes) => new Map(probes).set(id, state)),
-        () => {},
-      );
-    }
+    for (const id of sharedStore.get(unservedChannelsAtom)) void askService(id, asking.signal);
   });
   return () => {
     stopRenewing();
@@ -70,8 +74,16 @@ export function followUnservedChannels(): () => void {
   };
 }
 
-/** Whether a channel serves a playable stream, as `followUnservedChannels` has learned. */
+/** Whether a channel serves a playable stream. Asks for one that `followUnservedChannels` doesn't. */
 export function useCloudPlaybackProbe(channelId: string | undefined, enabled: boolean): CloudProbeState {
-  const probes = useAtomValue(cloudProbesAtom);
-  return (enabled && channelId && probes.get(channelId)) || "pending";
+  const state = useAtomValue(cloudProbesAtom).get(channelId ?? "");
+  const isFollowed = useAtomValue(unservedChannelsAtom).includes(channelId ?? "");
+  const isAsked = enabled && !isFollowed && state === undefined;
+  useEffect(() => {
+    if (!isAsked || !channelId) return;
+    const asking = new AbortController();
+    void askService(channelId, asking.signal);
+    return () => asking.abort();
+  }, [isAsked, channelId]);
+  return (enabled && state) || "pending";
 }
