@@ -26,6 +26,9 @@ function showPresentRefusal({ code = "", reason, message }: PresentCheckResult):
   toast.warning(title, body);
 }
 
+/** For a list that ends a presentation itself. @public */
+export const usePresentCheck = () => presentCheck;
+
 /**
  * Asks the service whether a file may be presented, before a running presentation is ended for it. Shows a
  * refusal and returns false. A check that fails blocks nothing: the service decides again at the seat.

@@ -4,8 +4,8 @@ import { localFileRecordsAtom } from "../../stores/localFiles";
 import { useAtomValue } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
 import { currentOrganizationIdAtom, isWorkspaceKnownAtom } from "../../stores/workspaceState";
-import { deselectDamFile } from "./damFileSelection";
 import { forgetLocalFiles, loadLocalFiles, refreshLocalFiles, sweepExpiredFiles } from "./storedLocalFiles";
+import { useDAMFileSelection } from "./useDAMFileSelection";
 import { useDamSocketMessages } from "./useDamSocketMessages";
 
 const SWEEP_INTERVAL_MS = 10_000;
@@ -36,6 +36,7 @@ export function usePreparedLocalFilesSeed(): void {
     return () => clearInterval(timer);
   }, [files]);
 
+  const { handleFileRemove } = useDAMFileSelection({ damType: DamType.LOCAL });
   useDamSocketMessages({
     onSocketReconnect: () => void refreshLocalFiles(),
     onPrepareComplete({ damType }) {
@@ -43,7 +44,7 @@ export function usePreparedLocalFilesSeed(): void {
     },
     onFileRemoved({ damType, assetId }) {
       if (!isLocal(damType)) return;
-      deselectDamFile(DamType.LOCAL, assetId);
+      handleFileRemove({ id: assetId });
       void refreshLocalFiles();
     },
   });
