@@ -140,7 +140,7 @@ describe("a picked file", () => {
 describe("a row", () => {
   const playable = { status: "processing", progress: 60 } as const;
   it.each<[text: string, item: Partial<Upload & { duration: number }>, page?: Partial<RowFacts>]>([
-    ["Getting ready...", {}],
+    ["", {}],
     ["Ready | Buffering: 60%", playable],
     // 24 min remain to be stored, which takes 96 at a quarter of the film's speed.
     ["Plays without stops in 36 min | Buffering: 60%", { ...playable, duration: 3_600, pace: 0.25 }],
@@ -157,6 +157,6 @@ describe("a row", () => {
     ["This file can't be read. Pick it again.", { waitsFor: "file" }, { isDesktop: false }],
   ])("reads %s", (text, item, page) => {
     const facts = { isDesktop: true, isSending: false, isCurrent: true, outage: null, ...page };
-    expect(uploadTexts(upload(item), facts).join(" | ")).toBe(text);
+    expect((uploadTexts(upload(item), facts) ?? []).join(" | ")).toBe(text);
   });
 });

@@ -211,10 +211,10 @@ export interface RowFacts {
   isOutrun?: boolean;
 }
 
-/** First whether an unfinished upload can be presented, then what it does. */
-export function uploadTexts(upload: Upload & { duration?: number }, page: RowFacts): string[] {
+/** First whether an unfinished upload can be presented, then what it does. Nothing while its first part is on the way. */
+export function uploadTexts(upload: Upload & { duration?: number }, page: RowFacts): string[] | undefined {
   const activity = activityOf(upload, page);
-  if (upload.status === "queued") return [activity ?? "Getting ready..."];
+  if (upload.status === "queued") return activity === undefined ? undefined : [activity];
   // The pace is of the last run, and says nothing while the upload rests.
   if (activity) return ["Ready", activity];
   const buffering = `Buffering: ${upload.progress}%`;

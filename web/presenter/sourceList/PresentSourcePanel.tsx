@@ -109,20 +109,20 @@ export function PresentSourcePanel({ onSourceSelect }: { onSourceSelect: SourceS
             <NotesToggles className="px-1.5" />
           </SourceSection>
         </KeptHeight>
-        {places.length > 0 ? (
-          <SourceSection title="Ready to present" isReady className="mt-2" pointer={pointer}>
-            {request}
-            {rows}
-            {addRows}
-            {addedRows}
-          </SourceSection>
-        ) : (
-          <div className="-mx-1.5" {...pointer}>
-            {addRows}
-            {request}
-            {addedRows}
-          </div>
-        )}
+        <SourceSection
+          title="Ready to present"
+          isReady={places.length > 0}
+          className="mt-2"
+          pointer={pointer}
+        >
+          {request}
+          {rows}
+          {places.length === 0 && (
+            <p className="px-1.5 py-2 text-body-sm text-ink-muted">No other videos yet</p>
+          )}
+          {addRows}
+          {addedRows}
+        </SourceSection>
       </>
     );
   }
@@ -177,7 +177,7 @@ function SourceSection({ title, isReady, className = "", pointer, children }: So
           <h2 id={id} className="text-body-sm font-semibold">
             {title}
           </h2>
-          {isReady !== undefined && <InfoTooltip {...LIMIT_NOTE} />}
+          {isReady !== undefined && <InfoTooltip label="Ready to present info" {...LIMIT_NOTE} />}
         </div>
         {isReady !== undefined && <GoesLiveNote />}
       </header>

@@ -12,7 +12,7 @@ import {
 } from "../../sources/channels/channelFiles";
 import { keepOnAir } from "../../sources/files/damFileSelection";
 import type { LocalFileRow } from "../../sources/files/localFileRows";
-import { orderRows } from "../../sources/rows/cuts";
+import { withCuts } from "../../sources/rows/cuts";
 import { mediaPackageToReadyItem } from "../../sources/rows/readyItems";
 import { shownSourceAtom } from "../../stores/presentation";
 import { atom } from "../../stores/sharedStore";
@@ -50,7 +50,7 @@ export const channelFileRowsAtom = atom((get): ChannelFileRow[] => {
       retry: () => void retryChannelFile(item),
     };
   });
-  return orderRows(rows);
+  return withCuts(rows);
 });
 
 /** Also when the service holds channels that this page has not listed yet. */

@@ -71,11 +71,11 @@ export async function selectChannelFile(row: ReadyItem): Promise<void> {
 }
 
 /** Removes the file; what is buffered only after a question, as its channel keeps nothing. */
-export function removeChannelFile({ id, name, status, bufferingPercent }: ReadyItem): void {
+export async function removeChannelFile({ id, name, status, bufferingPercent }: ReadyItem): Promise<void> {
   const remove = () => giveChannelBack(id);
   if (status === "ready" || (status === "buffering" && bufferingPercent))
     askToRemove(`Remove ${name}?`, "buffer", remove);
-  else void remove();
+  else await remove();
 }
 
 /** Takes the file from the room first, if it is shown. */
@@ -88,8 +88,9 @@ async function giveChannelBack(rowId: string): Promise<void> {
   });
   // Viewers hear of the end before their segments vanish.
   await withdrawFile(rowId);
-  if (!(await removeMediaPackageItem(item.id)))
-    toast.error("Failed to remove file", "It is in your list again. Please try once more.");
+  if (await removeMediaPackageItem(item.id)) return;
+  console.error("[useReadyToPresentItems] Failed to remove MediaPackage item:", item.name);
+  toast.error("Failed to remove file", "It is in your list again. Please try once more.");
 }
 
 /** Buffers a failed file again. Its old entry goes first: it would make the file a duplicate. */
@@ -104,8 +105,9 @@ export async function retryChannelFile(row: ReadyItem): Promise<void> {
   if (!getMediaPackageQueue().some(({ id, status }) => id === item.id && status === "error")) return;
   // The text watermark stays for the new try.
   if (item.channelId) await streaming.withdraw(isFileWithKey(item.channelId));
-  if (await removeMediaPackageItem(item.id)) await addMediaPackageFiles([item.file]);
-  else toast.error(`Couldn't add "${item.name}"`, "Check your connection and try again.");
+  if (await removeMediaPackageItem(item.id)) return void (await addMediaPackageFiles([item.file]));
+  console.error("[useReadyToPresentItems] Failed to drop errored MP item:", item.name);
+  toast.error(`Couldn't add "${item.name}"`, "Check your connection and try again.");
 }
 
 /** Withdraws what was to be buffered without protection, once that is asked for. What is presented stays. */

@@ -4,9 +4,7 @@ import { useAtomValue } from "../../stores/sharedStore";
 import { StatusDot } from "../../ui/StatusDot";
 import { KeptRows, type KeptRowsProps } from "../rows/KeptRows";
 import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
-import { type LocalFileRow, localFileRowsAtom } from "./localFileRows";
-import { isLoadingLocalFilesAtom, selectedLocalAssetIdAtom } from "./storedLocalFiles";
-import { useLocalFileSelect } from "./useLocalFileSelect";
+import type { LocalFileRow } from "./localFileRows";
 
 /** The files of this computer in the console: real-time ones, running uploads, and those that the service holds. */
 export function InlineLocalFileList(props: KeptRowsProps<LocalFileRow>) {
@@ -28,21 +26,6 @@ export function InlineLocalFileList(props: KeptRowsProps<LocalFileRow>) {
       )}
     </KeptRows>
   );
-}
-
-/**
- * The same files for a list that has a picker of its own.
- *
- * @public
- */
-export function useLocalFileList({ pickerSource = "local_upload_panel" } = {}) {
-  const { openFilePicker } = useLocalFileSelect({ source: pickerSource });
-  return {
-    rows: useAtomValue(localFileRowsAtom),
-    isLoadingFiles: useAtomValue(isLoadingLocalFilesAtom),
-    selectedAssetId: useAtomValue(selectedLocalAssetIdAtom),
-    handleAddFiles: openFilePicker,
-  };
 }
 
 function PublisherQualityDot() {

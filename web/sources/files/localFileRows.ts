@@ -9,23 +9,28 @@ import { activeDamAssetIdAtom, streamingStatusAtom } from "../../stores/activity
 import type { LocalFileRecord } from "../../stores/localFiles";
 import { isPresentingAtom, presentedSourceAtom, shownSourceAtom } from "../../stores/presentation";
 import { isRealTimeFile } from "../../stores/selectedSource";
-import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
-import { type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
+import { atom, type Getter, sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { currentUploadAtom, type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import { isPresentedWithDrmAtom } from "../../streaming/protectionBlock";
 import { isEngineOnFile } from "../../streaming/sources";
 import { streaming } from "../../streaming/streaming";
-import { cutText, orderRows } from "../rows/cuts";
+import { cutText, withCuts } from "../rows/cuts";
+import { localUploadItem } from "../rows/localUploadItem";
 import type { ReadyItem } from "../rows/readyItem";
 import { readyItemLabels } from "../rows/readyItems";
-import { uploadToReadyItem } from "../rows/uploadToReadyItem";
 import { confirmRemoval } from "./confirmRemoval";
 import { keepOnAir, type PickedDamFile, selectDamFile } from "./damFileSelection";
 import { hasNewerExportAtom, newerExportOfAtom, showNewerExport } from "./newerExport";
 import { pressUpload } from "./pressUpload";
 import { storedFileItem } from "./storedFileItem";
-import { readyLocalFilesAtom, removeWithUndo } from "./storedLocalFiles";
-import { addNewerExport, retryUpload } from "./useLocalFileSelect";
+import {
+  isLoadingLocalFilesAtom,
+  readyLocalFilesAtom,
+  removeWithUndo,
+  selectedLocalAssetIdAtom,
+} from "./storedLocalFiles";
+import { addNewerExport, retryUpload, useLocalFileSelect } from "./useLocalFileSelect";
 
 /** A file of this computer in the console's list, with what a click does. */
 export interface LocalFileRow {
@@ -39,15 +44,25 @@ export interface LocalFileRow {
   addNewerExport?(): void;
 }
 
-/** Uploads that have failed, run or wait, and the real-time files, which wait for ever. */
-const localInProgressQueueAtom = atom((get) =>
-  get(uploadQueueAtom).filter(({ source, status }) => source === DamType.LOCAL && status !== "completed"),
-);
+/**
+ * The uploads that have failed, then those that run, then those that wait, with the real-time files, which wait for ever.
+ * Of each, the newest comes first.
+ */
+const localInProgressQueueAtom = atom((get) => {
+  const current = get(currentUploadAtom);
+  const rankOf = ({ id, status }: UploadQueueItem) => {
+    if (status === "failed") return 0;
+    return status !== "queued" || id === current?.id ? 1 : 2;
+  };
+  return get(uploadQueueAtom)
+    .filter(({ source, status }) => source === DamType.LOCAL && status !== "completed")
+    .sort((a, b) => rankOf(a) - rankOf(b) || b.addedAt - a.addedAt);
+});
 
 const isShownRealTimeFile = (get: Getter, { uploadDeferred, localFilePath }: UploadQueueItem) =>
   uploadDeferred === true && isRealTimeFile(get(shownSourceAtom), localFilePath);
 
-/** The newest addition comes first. The forensic watermark hides what is buffered and not on air. */
+/** First what isn't complete, then the stored films. The forensic watermark hides what is buffered and not on air. */
 export const localFileRowsAtom = atom((get): LocalFileRow[] => {
   const isForensic = get(forensicActiveAtom);
   const isActive = (key: string) => isSameStorageKey(get(activeDamAssetIdAtom), key);
@@ -61,7 +76,7 @@ export const localFileRowsAtom = atom((get): LocalFileRow[] => {
     // A stored film hides its own upload, and never another file of its name.
     return !readyFiles.some(({ s3Key }) => isSameStorageKey(s3Key, item.id));
   });
-  return orderRows([
+  return withCuts([
     ...entries.map((item) => localQueueItemToRow(get, item, isCurrentEntry(item))),
     ...readyFiles.map((file) => storedFileToRow(get, file, isCurrent(file.s3Key), isActive(file.s3Key))),
   ]);
@@ -92,7 +107,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
         folder: folderOf(filePath),
         facts: hasNewerExport ? ["There is a newer export."] : undefined,
       }
-    : { ...uploadToReadyItem(get, entry), vttUrl, ...(isActive && { isDrm: get(isPresentedWithDrmAtom) }) };
+    : { ...localUploadItem(get, entry), vttUrl, ...(isActive && { isDrm: get(isPresentedWithDrmAtom) }) };
   return {
     item: {
       ...item,
@@ -145,14 +160,19 @@ function storedFileToRow(
     },
     isCurrent,
     addNewerExport: newerExport ? () => void addNewerExport(newerExport) : undefined,
-    select: () => selectStoredFile({ ...stored, fileSize: file.size ?? undefined }, stored.expiresAt),
-    ...(!isActive && {
-      remove() {
-        mixpanelService.track(MixpanelEvent.DesktopLocalUploadRemoveFile, { fileName: file.name });
-        removeWithUndo(file);
-      },
-    }),
+    select: () => selectReadyFile(file),
+    ...(!isActive && { remove: () => removeReadyFile(file) }),
   };
+}
+
+function selectReadyFile(file: LocalFileRecord): void {
+  const stored = storedFileItem(sharedStore.get, file);
+  selectStoredFile({ ...stored, fileSize: file.size ?? undefined }, stored.expiresAt);
+}
+
+function removeReadyFile(file: LocalFileRecord): void {
+  mixpanelService.track(MixpanelEvent.DesktopLocalUploadRemoveFile, { fileName: file.name });
+  removeWithUndo(file);
 }
 
 function selectStoredFile(file: PickedDamFile, expiresAt?: number): void {
@@ -176,4 +196,27 @@ async function cancelEntry(entry: UploadQueueItem): Promise<void> {
       : isSameStorageKey(source.damFile?.assetId, entry.id),
   );
   void uploadQueue.discardUpload(uploadQueue.getItemById(entry.id) ?? entry);
+}
+
+/**
+ * The files of this computer, for a list that draws its own rows: those that the service holds, and those on their way.
+ *
+ * @public
+ */
+export function useLocalFileList({ pickerSource = "local_upload_panel" } = {}) {
+  const { openFilePicker } = useLocalFileSelect({ source: pickerSource });
+  return {
+    readyFiles: useAtomValue(readyLocalFilesAtom),
+    localInProgressQueue: useAtomValue(localInProgressQueueAtom),
+    isLoadingFiles: useAtomValue(isLoadingLocalFilesAtom),
+    selectedAssetId: useAtomValue(selectedLocalAssetIdAtom),
+    activeDAMAssetId: useAtomValue(activeDamAssetIdAtom),
+    handleSelectFile: selectReadyFile,
+    handleRemoveFile: removeReadyFile,
+    handleCancel(id: string): void {
+      const item = uploadQueue.getItemById(id);
+      if (item) confirmRemoval(item, cancelEntry);
+    },
+    handleAddFiles: openFilePicker,
+  };
 }

@@ -10,8 +10,8 @@ import { sharedStore } from "../../stores/sharedStore";
 import { noteUploadedVersion } from "../../stores/uploadedVersions";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { streaming } from "../../streaming/streaming";
-import { cutText, orderRows } from "../rows/cuts";
-import { uploadToReadyItem } from "../rows/uploadToReadyItem";
+import { cutText, withCuts } from "../rows/cuts";
+import { localUploadItem } from "../rows/localUploadItem";
 import { localFileRowsAtom } from "./localFileRows";
 import { watchExports } from "./newerExport";
 import { addLocalFiles } from "./useLocalFileSelect";
@@ -113,8 +113,8 @@ it("tells in a browser that an uploaded film's file can't be read any more, unti
   const notes = () => {
     const rows = sharedStore
       .get(uploadQueueAtom)
-      .map((item) => ({ item: uploadToReadyItem(sharedStore.get, item) }));
-    return orderRows(rows).map(({ item }) => item.newerExport);
+      .map((item) => ({ item: localUploadItem(sharedStore.get, item) }));
+    return withCuts(rows).map(({ item }) => item.newerExport);
   };
   await vi.advanceTimersByTimeAsync(5_000);
   expect(notes()).toEqual([undefined]);
@@ -123,13 +123,8 @@ it("tells in a browser that an uploaded film's file can't be read any more, unti
   });
   await vi.advanceTimersByTimeAsync(5_000);
   expect(notes()).toEqual(["likely"]);
-  uploadQueue.addFilesToQueue(
-    [new File(["next"], "a.mov", { lastModified: 2 })],
-    undefined,
-    false,
-    Date.now() + 1,
-  );
-  expect(notes()).toEqual([undefined, "listed"]);
+  uploadQueue.addFilesToQueue([new File(["next"], "a.mov", { lastModified: 2 })]);
+  expect(notes()).toEqual(["listed", undefined]);
   stop();
   vi.useRealTimers();
 });

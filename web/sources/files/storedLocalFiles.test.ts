@@ -86,7 +86,7 @@ it("lists a film's next cut on top, also once that is stored", () => {
   expect(rows()).toEqual([complete.s3Key, "new", "other", "old"]);
 });
 
-it("keeps films that were picked together in their order, whichever is stored first", async () => {
+it("lists a film that is stored below those that were picked with it and still wait", async () => {
   const names = ["a.mov", "b.mov", "c.mov"];
   await addLocalFiles(
     names.map((name) => new File(["x"], name)),
@@ -95,12 +95,11 @@ it("keeps films that were picked together in their order, whichever is stored fi
   const rows = () => sharedStore.get(localFileRowsAtom).map(({ item }) => item.name);
   const former = ["take 1.mov", "Other.mov", "Take  1.mov"];
   expect(rows()).toEqual([...names, ...former]);
-  const [{ id = "", addedAt } = {}] = sharedStore.get(uploadQueueAtom);
+  const [{ id = "" } = {}] = sharedStore.get(uploadQueueAtom);
   uploadQueue.tell(id, { type: "completed" });
-  noteUploadedVersion(id, { addedAt });
   stored = [...stored, { s3Key: id, name: "a.mov", uploadedAt: 4000, isPrepared: true }];
   await refreshLocalFiles();
-  expect(rows()).toEqual([...names, ...former]);
+  expect(rows()).toEqual(["b.mov", "c.mov", "a.mov", ...former]);
 });
 
 it("removes one cut alone, with what was never finished before it", async () => {

@@ -56,8 +56,8 @@ export function useReadyToPresentItems() {
     async select(item: ReadyItem): Promise<void> {
       if (item.selectable) await listOf(item)?.select(item);
     },
-    remove(item: ReadyItem): void {
-      listOf(item)?.remove(item);
+    async remove(item: ReadyItem): Promise<void> {
+      await listOf(item)?.remove(item);
     },
     retry(item: ReadyItem): void {
       if (item.status === "failed") listOf(item)?.retry(item);

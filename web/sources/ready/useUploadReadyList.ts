@@ -5,15 +5,15 @@ import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import { confirmRemoval } from "../files/confirmRemoval";
-import { selectDamFile } from "../files/damFileSelection";
 import { watchExports } from "../files/newerExport";
 import { storedFileItem } from "../files/storedFileItem";
 import { isRemovedAtom, readyLocalFilesAtom, removeWithUndo } from "../files/storedLocalFiles";
+import { useDAMFileSelection } from "../files/useDAMFileSelection";
 import { retryUpload } from "../files/useLocalFileSelect";
 import { cutText } from "../rows/cuts";
+import { localUploadItem } from "../rows/localUploadItem";
 import type { ReadyItem } from "../rows/readyItem";
 import type { ReadyList } from "../rows/readyList";
-import { uploadToReadyItem } from "../rows/uploadToReadyItem";
 
 /** The uploads, then the stored films. */
 const rowsAtom = atom((get) => {
@@ -24,7 +24,7 @@ const rowsAtom = atom((get) => {
     // After a reload, the page can't tell whether its file was exported again. When it was uploaded, the row says anyway.
     return { ...film, cut: film.modifiedAt ? cutText(film) : undefined };
   });
-  return [...uploads.map((item) => uploadToReadyItem(get, item)), ...films];
+  return [...uploads.map((item) => localUploadItem(get, item)), ...films];
 });
 const findUpload = ({ id }: ReadyItem) => sharedStore.get(uploadQueueAtom).find((item) => item.id === id);
 
@@ -32,19 +32,20 @@ const findUpload = ({ id }: ReadyItem) => sharedStore.get(uploadQueueAtom).find(
 export function useUploadReadyList(): ReadyList {
   const items = useAtomValue(rowsAtom);
   useEffect(watchExports, []);
+  const { handleFileSelect } = useDAMFileSelection({ damType: DamType.LOCAL });
   return useMemo(
     () => ({
       sources: ["local"],
       items,
       select: ({ id, name, thumbnailUrl, duration, drmProtected }) =>
-        selectDamFile(DamType.LOCAL, { id, name, thumbnailUrl, duration, drmProtected }),
+        handleFileSelect({ id, name, thumbnailUrl, duration, drmProtected }),
       remove,
       retry(row) {
         const upload = findUpload(row);
         if (upload) void retryUpload(upload);
       },
     }),
-    [items],
+    [items, handleFileSelect],
   );
 }
 

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { cutText, orderRows } from "./cuts";
+import { cutText, withCuts } from "./cuts";
 import type { ReadyItem } from "./readyItem";
 
 const cutsOf = (source: ReadyItem["source"], ...folders: string[]) => {
@@ -11,7 +11,7 @@ const cutsOf = (source: ReadyItem["source"], ...folders: string[]) => {
       selectable: true,
     },
   })) as { item: ReadyItem }[];
-  return orderRows(rows).map(({ item }) => [item.cut, item.newerExport]);
+  return withCuts(rows).map(({ item }) => [item.cut, item.newerExport]);
 };
 
 it.each(["local", "webrtc"] as const)("tells namesakes by where their folders differ (%s)", (source) => {

@@ -34,12 +34,8 @@ export function withCut(item: ReadyItem, listed: readonly ReadyItem[]): ReadyIte
   return { ...item, newerExport, cut: twins.length > 0 || newerExport ? text : item.cut };
 }
 
-export const byNewest = (a: ReadyItem, b: ReadyItem): number => (b.addedAt ?? 0) - (a.addedAt ?? 0);
-
-/** The rows of a list in their order, told apart. */
-export function orderRows<Row extends { item: ReadyItem }>(rows: readonly Row[]): Row[] {
+/** The rows of a list, told apart. */
+export function withCuts<Row extends { item: ReadyItem }>(rows: readonly Row[]): Row[] {
   const items = rows.map(({ item }) => item);
-  return rows
-    .map((row) => ({ ...row, item: withCut(row.item, items) }))
-    .sort((a, b) => byNewest(a.item, b.item));
+  return rows.map((row) => ({ ...row, item: withCut(row.item, items) }));
 }

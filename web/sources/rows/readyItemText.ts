@@ -73,7 +73,10 @@ export function secondLineOf(item: ReadyItem, retryable: boolean): SecondLine {
   if (item.facts) return { kind: item.disabledReason ? "reason" : "state", parts: item.facts };
   if (item.disabledReason) return { kind: "reason", parts: [item.disabledReason] };
   if (item.status === "failed") return { kind: "failure", parts: [failureText(item, retryable)] };
-  return { kind: "state", parts: stateParts(item).filter((part) => part !== undefined) };
+  const parts = stateParts(item).filter((part) => part !== undefined);
+  if (!item.cut || parts.includes(item.cut)) return { kind: "state", parts };
+  // The steps before it would leave no room for the cut.
+  return { kind: "state", parts: [...parts.slice(-1), item.cut] };
 }
 
 function failureText(item: ReadyItem, retryable: boolean): string {

@@ -10,6 +10,7 @@ import {
 } from "../../stores/mediaPackageProgress";
 import {
   channelUpload,
+  type FileUploadEntry,
   type MediaPackageItem,
   type MediaPackageStatus,
   type UploadQueueItem,
@@ -46,11 +47,11 @@ export interface MediaPackageRowContext {
 export const readySourceOf = (damType: DamType): ReadySource =>
   damType === DamType.MEDIAMTX ? "local" : damType;
 
-/** A cloud file that the service prepares. */
-export function preparationToReadyItem(item: UploadQueueItem): ReadyItem {
+/** A file that is uploaded, or that the service fetches from a cloud provider and prepares. */
+export function uploadToReadyItem(item: UploadQueueItem): ReadyItem {
   const isPlayable = item.status === "processing";
   const isConverting = item.convertMode === "transcode" && !isPlayable;
-  const status = STATUS_OF_PREPARATION[item.status];
+  const status = STATUS_OF_UPLOAD[item.status];
   return {
     id: item.id,
     name: item.fileName,
@@ -68,18 +69,36 @@ export function preparationToReadyItem(item: UploadQueueItem): ReadyItem {
     selectable: isPlayable || status === "ready",
     addedAt: item.preparedAt ?? item.addedAt,
     isDrm: item.useDrm,
+    drmProtected: item.source === DamType.LOCAL ? item.useDrm : undefined,
     error: (status === "failed" && item.error) || undefined,
     warning: item.warning,
   };
 }
 
-const STATUS_OF_PREPARATION: Record<UploadStatus, ReadyStatus> = {
+const STATUS_OF_UPLOAD: Record<UploadStatus, ReadyStatus> = {
   queued: "queued",
   uploading: "buffering",
   processing: "buffering",
   completed: "ready",
   failed: "failed",
 };
+
+/** A local file that is stored whole. */
+export function preparedFileToReadyItem(entry: FileUploadEntry): ReadyItem {
+  return {
+    id: entry.s3Key ?? entry.id,
+    name: entry.name,
+    thumbnailUrl: entry.thumbnailUrl,
+    vttUrl: entry.vttUrl,
+    duration: entry.duration,
+    ...readyItemLabels(entry),
+    status: "ready",
+    source: readySourceOf(entry.source),
+    selectable: true,
+    isDrm: entry.useDrm,
+    drmProtected: entry.drmProtected ?? entry.useDrm,
+  };
+}
 
 const STATUS_OF_CHANNEL: Record<MediaPackageStatus, ReadyStatus> = {
   claiming: "claiming",
@@ -133,7 +152,6 @@ export function mediaPackageToReadyItem(
     error: status === "error" ? item.error : undefined,
     warning: item.warning,
     missingEndSec: item.missingEndSec,
-    addedAt: item.addedAt,
     modifiedAt: item.modifiedAt,
     folder: folderOf(item.path),
     newerExport: status === "ready" && item.isUnreadable ? "likely" : undefined,

@@ -7,7 +7,7 @@ export interface ReadyList {
   isLoading?: boolean;
   select(item: ReadyItem): Promise<unknown>;
   /** Ends its presentation first. May ask before that. */
-  remove(item: ReadyItem): unknown;
+  remove(item: ReadyItem): Promise<void>;
   /** Starts a failed row again. */
   retry(item: ReadyItem): void;
 }

@@ -24,10 +24,10 @@ test("a prepared copy is deleted after a question, and a preparation is cancelle
     progress: 9,
   } as UploadQueueItem;
   const question = () => sharedStore.get(dialogRegistryAtom).confirm;
-  for (const row of cloudReadyItems([], [running])) removeCloudFile(row);
+  for (const row of cloudReadyItems([], [running])) void removeCloudFile(row);
   expect([deleteCopy.mock.calls, question()]).toEqual([[["box", "b", undefined]], null]);
 
-  for (const row of cloudReadyItems([copy], [])) removeCloudFile(row);
+  for (const row of cloudReadyItems([copy], [])) void removeCloudFile(row);
   expect(question()?.body).toBe("To present this file later, you would have to prepare it again.");
   expect(deleteCopy).toHaveBeenCalledOnce();
   await question()?.onConfirm();

@@ -9,7 +9,7 @@ import type { DamType } from "../../../stores/vocabulary";
 import { askToRemove } from "../../files/confirmRemoval";
 import { selectDamFile } from "../../files/damFileSelection";
 import type { ReadyItem } from "../../rows/readyItem";
-import { preparationToReadyItem, preparedAssetToReadyItem } from "../../rows/readyItems";
+import { preparedAssetToReadyItem, uploadToReadyItem } from "../../rows/readyItems";
 import type { ReadyList } from "../../rows/readyList";
 import { cancelPreparation, isUnderWay, removePreparedFile, retryPreparation } from "./cloudPreparation";
 import { useAllPreparedFiles } from "./preparedFiles";
@@ -32,7 +32,7 @@ export function cloudReadyItems(
     ...preparations
       .filter((item) => !isPrepared(item))
       .map((item) => {
-        const row = { ...preparationToReadyItem(item), selectable: false };
+        const row = { ...uploadToReadyItem(item), selectable: false };
         return row.error ? { ...row, error: `Try again: ${row.error}` } : row;
       }),
     ...files.map((file): ReadyItem => {
@@ -70,10 +70,11 @@ export function cloudPickOf({
 export const selectCloudFile = (item: ReadyItem): Promise<boolean> => selectDamFile(...cloudPickOf(item));
 
 /** Removes a prepared copy after a question, as the file would have to be prepared again. */
-export function removeCloudFile({ id, name, assetId, source, mediaPackageChannelId }: ReadyItem): void {
+export async function removeCloudFile(row: ReadyItem): Promise<void> {
+  const { id, name, assetId, source, mediaPackageChannelId } = row;
   if (!isStorageProvider(source)) return;
   // Only a prepared row knows its asset apart from its id.
-  if (!assetId) void cancelPreparation(source, id);
+  if (!assetId) await cancelPreparation(source, id);
   else
     askToRemove(`Remove ${name}?`, "prepare", () =>
       removePreparedFile({ damType: source, assetId, mediaPackageChannelId }),

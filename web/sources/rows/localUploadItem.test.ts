@@ -6,7 +6,7 @@ import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
-import { uploadToReadyItem } from "./uploadToReadyItem";
+import { localUploadItem } from "./localUploadItem";
 
 const FILM: UploadQueueItem = {
   id: "film",
@@ -31,8 +31,8 @@ it.each<[when: string, facts: Partial<UploadQueueItem>, position: number, says: 
   sharedStore.set(uploadQueueAtom, [item]);
   sharedStore.set(heldRoomAtom, { roomId: "5", pipeline: "buffered", source: { type: "dam", damFile } });
   sharedStore.set(latestFilmAtom, testRecord({ roomId: "5", anchorPos, duration: 3_600 }));
-  expect(uploadToReadyItem(sharedStore.get, item).facts?.[0]).toBe(says);
+  expect(localUploadItem(sharedStore.get, item).facts?.[0]).toBe(says);
 
   sharedStore.set(heldRoomAtom, null);
-  expect(uploadToReadyItem(sharedStore.get, item).facts?.[0]).toBe("Ready");
+  expect(localUploadItem(sharedStore.get, item).facts?.[0]).toBe("Ready");
 });

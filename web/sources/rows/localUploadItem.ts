@@ -12,8 +12,8 @@ import {
   uploadOutageAtom,
 } from "../../stores/uploadQueueState";
 import { isOutrun, uploadTexts } from "../../stores/uploadRules";
-import type { ReadyItem, ReadyStatus } from "./readyItem";
-import { readyItemLabels } from "./readyItems";
+import type { ReadyItem } from "./readyItem";
+import { uploadToReadyItem } from "./readyItems";
 
 const isFilmOutrunAtom = atom((get) => {
   const upload = get(currentUploadAtom);
@@ -22,28 +22,22 @@ const isFilmOutrunAtom = atom((get) => {
 });
 
 /** The row of a file that this page uploads, or has uploaded. A file can be chosen before viewers can load it. */
-export function uploadToReadyItem(get: Getter, item: UploadQueueItem): ReadyItem {
+export function localUploadItem(get: Getter, item: UploadQueueItem): ReadyItem {
   const isCurrent = get(currentUploadAtom)?.id === item.id;
   const hasEnded = item.status === "completed" || item.status === "failed";
   const { uploadedAt } = findStoredFilm(get, item.id) ?? {};
+  const isBegun = isCurrent && item.status === "queued";
+  const row = uploadToReadyItem(isBegun ? { ...item, status: "uploading" } : item);
   return {
-    id: item.id,
-    name: item.fileName,
-    thumbnailUrl: item.thumbnailUrl,
+    ...row,
     duration: item.duration,
-    ...readyItemLabels(item),
-    status: statusOf(item, isCurrent),
-    source: "local",
+    status: item.status === "processing" ? "ready" : row.status,
     selectable: item.status !== "failed",
     addedAt: item.addedAt,
     modifiedAt: item.file?.lastModified,
     folder: folderOf(item.localFilePath),
     newerExport: item.status === "completed" && item.isUnreadable ? "likely" : undefined,
     expiresAt: uploadedAt && uploadedAt + LOCAL_FILE_TTL_MS,
-    isDrm: item.useDrm,
-    drmProtected: item.useDrm,
-    error: item.error ?? undefined,
-    warning: item.warning,
     facts: hasEnded
       ? undefined
       : uploadTexts(item, {
@@ -54,10 +48,4 @@ export function uploadToReadyItem(get: Getter, item: UploadQueueItem): ReadyItem
           isOutrun: isCurrent && get(isFilmOutrunAtom),
         }),
   };
-}
-
-function statusOf({ status }: UploadQueueItem, isCurrent: boolean): ReadyStatus {
-  if (status === "failed") return "failed";
-  if (status !== "queued") return "ready";
-  return isCurrent ? "buffering" : "queued";
 }
