@@ -46,7 +46,7 @@ import { toast } from "../../ui/toast";
 import { selectDamFile } from "./damFileSelection";
 import { noteExport } from "./newerExport";
 import { storedFileItem } from "./storedFileItem";
-import { restoreRemoved, storedLocalFilesAtom } from "./storedLocalFiles";
+import { isRemovedAtom, restoreRemoved, storedLocalFilesAtom } from "./storedLocalFiles";
 
 export interface PickedFile {
   file: UploadFile;
@@ -61,11 +61,15 @@ export interface ListedEntry extends ListedCut {
   file?: UploadFile;
   /** The same cut is picked again, perhaps from another folder or drive. */
   adopt(picked: PickedFile): void;
+  /** A second pick changes nothing, unless its file was moved. */
+  needsNothing?: boolean;
   /** The next start takes it. */
   select?(): unknown;
   /** Takes the row away. What is stored stays. */
   drop?(): unknown;
 }
+
+const isRemoved = (id: string) => sharedStore.get(isRemovedAtom)(id);
 
 /** The files of this computer that are stored, uploaded, or played by the desktop app. */
 export function listLocalFiles(): ListedEntry[] {
@@ -90,6 +94,8 @@ function entryOfQueued(item: UploadQueueItem): ListedEntry {
     ...{ id, file, isOnAir },
     isRealTime,
     isStored: status === "completed",
+    // What is on air has a notice of its own.
+    needsNothing: !(isRealTime && isOnAir) && !item.waitsFor && !isRemoved(id),
     isUseless: status === "failed" || (sharedStore.get(drmActiveAtom) && item.useDrm === false),
     adopt(picked) {
       if (isRealTime && isOnAir) return tellOfExport(picked.file);
@@ -131,6 +137,7 @@ function entryOfStored(stored: LocalFileRecord): ListedEntry {
     storedAt: isServerClockSynced() ? uploadedAt + Date.now() - serverNow() : undefined,
     isOnAir: sharedStore.get(isFileOnAirAtom)(id),
     isStored: true,
+    needsNothing: !isRemoved(id),
     isUseless: sharedStore.get(drmActiveAtom) && stored.drmProtected === false,
     adopt({ file, path }) {
       // What let the desktop app look for newer exports has ended with its restart.
@@ -166,6 +173,7 @@ function entryOfChannel(item: MediaPackageItem): ListedEntry {
     ...{ id: channelId, name, file, size: file?.size, modifiedAt, path, isStored },
     isOnAir: sharedStore.get(isFileOnAirAtom)(channelId),
     isUnreadable: item.isChanged || item.isUnreadable,
+    needsNothing: true,
     isUseless: status === "error" || (sharedStore.get(drmActiveAtom) && !isDrm),
     // The former one can't be read any more if it was moved.
     adopt: ({ file: picked, path: pickedPath }) =>
@@ -209,6 +217,11 @@ function tellOfExport(file: UploadFile): void {
     group: "duplicate-file",
   });
 }
+
+export const tellOfDuplicate = (name: string) =>
+  toast.info(`"${name}" is already in your file list. Remove the existing entry to re-add it.`, {
+    group: "duplicate-file",
+  });
 
 /** Only the desktop app knows it. */
 export const localPathOf = (file: File) => getDesktopBridge()?.getPathForFile(file) || undefined;
@@ -270,12 +283,14 @@ async function withReadability(entry: ListedEntry): Promise<ListedEntry> {
 /**
  * Picked files that are listed already take their rows, and the others are handed on. While nothing is live, the next start
  * takes `next`, which is the selected film or its next cut; or else `first`, unless something else waits for it.
+ * `onDuplicate` hears of each that changes nothing.
  */
 export async function placePickedFiles(
   picked: readonly PickedFile[],
   list: () => readonly ListedEntry[],
   add: (files: PickedFile[], next?: PickedFile) => unknown,
   first?: PickedFile,
+  onDuplicate?: (name: string) => void,
 ): Promise<void> {
   // Files can be dropped before that.
   await untilTrue(isDeliveryKnownAtom);
@@ -290,8 +305,13 @@ export async function placePickedFiles(
     const facts = factsOf(one);
     const isRealTime = isForRealTime(one.path !== undefined);
     const place = placeOfPicked({ ...facts, isRealTime }, listed);
-    place.row?.adopt(one);
-    if (place.row) continue;
+    if (place.row) {
+      const { needsNothing, isUnreadable, isStored, path } = place.row;
+      const isMoved = !isStored && path !== one.path;
+      if (needsNothing && !isUnreadable && !isMoved) onDuplicate?.(facts.name);
+      place.row.adopt(one);
+      continue;
+    }
     for (const entry of place.gone) gone.add(entry);
     added.push(one);
     // The same cut can lie in two folders, and is added once.

@@ -24,6 +24,7 @@ import {
   localPathOf,
   type PickedFile,
   placePickedFiles,
+  tellOfDuplicate,
 } from "./pickedFile";
 
 export interface LocalFileSelectOptions {
@@ -34,6 +35,8 @@ export interface LocalFileSelectOptions {
   onFilesSelected?(files: File[], firstPath?: string): void;
   /** Hears of the accepted files once they are queued. */
   onFilesAdded?(files: File[], firstPath?: string): void;
+  /** For a list that takes no second file of a name. @public */
+  isDuplicateFile?(name: string): boolean;
   /** The caller's list, if that is another one than the list of local files. */
   listFiles?(): readonly ListedEntry[];
   /** What waits for the next start keeps waiting for it. */
@@ -97,8 +100,10 @@ export async function addLocalFiles(
   chosen: readonly File[],
   options: LocalFileSelectOptions = {},
 ): Promise<void> {
-  for (const { name } of chosen) if (!isVideoFileName(name)) showUnsupportedFile(name);
-  const files = chosen.filter(({ name }) => isVideoFileName(name));
+  const files = chosen.filter(({ name }) => {
+    if (!isVideoFileName(name)) return void showUnsupportedFile(name);
+    return options.isDuplicateFile?.(name) ? void tellOfDuplicate(name) : true;
+  });
   const [first] = files;
   if (!first) return;
   const { onFilesSelected, onFilesAdded, listFiles: list = listFiles, isForLater } = options;
@@ -116,7 +121,7 @@ export async function addLocalFiles(
     onFilesAdded?.(handles, added[0]?.path);
   };
   if (!isForLater) streaming.openNextStart();
-  await placePickedFiles(picked, list, add, picked[0]);
+  await placePickedFiles(picked, list, add, picked[0], tellOfDuplicate);
 }
 
 /** For a press on a failed row: as if its file were picked again. */

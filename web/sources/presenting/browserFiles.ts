@@ -60,6 +60,7 @@ export function listBrowserFiles(): ListedEntry[] {
   return files.map(({ id, file }) => ({
     ...{ id, name: file.name, size: file.size, modifiedAt: file.lastModified, file },
     isOnAir: id === presentingId,
+    needsNothing: true,
     adopt({ file: picked }) {
       if (id === presentingId || !(picked instanceof File)) return;
       // The former one can't be read any more if its folder was renamed.
