@@ -1,10 +1,12 @@
+import { sharedStore } from "../stores/sharedStore";
 import { FileBufferMode } from "./bufferModes";
+import { fileBufferModeAtom } from "./bufferState";
 import type { DeliveryOptionStates, OptionState } from "./deliveryOptions";
 
 /** Whether a file of a cloud storage service can be presented. */
 export const cloudStorageOptionState = (
   states: DeliveryOptionStates,
-  bufferMode: FileBufferMode,
+  bufferMode = sharedStore.get(fileBufferModeAtom),
 ): OptionState =>
   states[bufferMode === FileBufferMode.MEDIAPACKAGE ? "cloud-storage-mediapackage" : "cloud-storage-s3"];
 
@@ -19,8 +21,8 @@ interface OfferedIntegrations {
 export function appIntegrationsState(
   cloud: OptionState,
   { isWorkspaceLoaded, hasAnyCloudProvider, hasOthers }: OfferedIntegrations,
-): OptionState {
+): { show: boolean; state: OptionState } {
   const showsCloud = hasAnyCloudProvider && cloud.status !== "hidden";
-  if (!isWorkspaceLoaded || !(showsCloud || hasOthers)) return { status: "hidden" };
-  return showsCloud ? cloud : { status: "available" };
+  if (!isWorkspaceLoaded || !(showsCloud || hasOthers)) return { show: false, state: { status: "hidden" } };
+  return { show: true, state: showsCloud ? cloud : { status: "available" } };
 }

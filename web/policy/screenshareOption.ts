@@ -1,4 +1,6 @@
+import { sharedStore } from "../stores/sharedStore";
 import type { ScreenshareBufferMode } from "./bufferModes";
+import { screenshareBufferModeAtom } from "./bufferState";
 import {
   type DeliveryOptionStates,
   type OptionState,
@@ -10,7 +12,7 @@ interface ScreenshareDelivery {
   /** What the surface can do at all. */
   webrtcAvailable: boolean;
   bufferedAvailable: boolean;
-  preferred: ScreenshareBufferMode;
+  preferred?: ScreenshareBufferMode;
 }
 
 const HIDDEN: OptionState = { status: "hidden" };
@@ -18,7 +20,11 @@ const HIDDEN: OptionState = { status: "hidden" };
 /** How a window or screen would be delivered; null when there is no way. */
 export function screenshareOptionState(
   states: DeliveryOptionStates,
-  { webrtcAvailable, bufferedAvailable, preferred }: ScreenshareDelivery,
+  {
+    webrtcAvailable,
+    bufferedAvailable,
+    preferred = sharedStore.get(screenshareBufferModeAtom),
+  }: ScreenshareDelivery,
 ): PickedDelivery | null {
   return pickDeliveryOption(
     preferred === "buffer",

@@ -3,7 +3,7 @@ import { mixpanelService } from "../../analytics/service";
 import { isChannelModeAtom } from "../../policy/bufferState";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
 import { isAtChannelLimitAtom } from "../../sources/channels/channelFiles";
-import { useAppIntegrations } from "../../sources/cloud/integrations/useAppIntegrations";
+import { useOfferedIntegrations } from "../../sources/cloud/integrations/useAppIntegrations";
 import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
 import { SourceOptionRow } from "../../sources/rows/SourceOptionRow";
 import { INTEGRATIONS_OPTION, screenshareOption, videoFileOption } from "../../sources/rows/sourceOptions";
@@ -25,7 +25,7 @@ export function AddSourceRows({
   onSourceSelect: SourceSelect;
 }) {
   const { file, screenshare, isScreenshareBuffered, premiere } = useSourceOptions();
-  const { state: integrations } = useAppIntegrations();
+  const { state: integrations } = useOfferedIntegrations();
   const sourceType = useAtomValue(shownSourceAtom)?.type;
   const isPresentingFile = useAtomValue(isPresentingAtom) && (sourceType === "file" || sourceType === "dam");
   const { theme } = useTheme();

@@ -33,15 +33,16 @@ interface DamProviderViewProps {
 }
 
 function DamAccountHeader({ damType, auth }: Pick<DamProviderViewProps, "damType" | "auth">) {
-  const { connection } = auth;
-  const isConnected = connection.phase === "connected";
+  const { isAuthenticated, userInfo } = auth;
   return (
     <header className="flex h-8 shrink-0 items-center gap-2">
       <ProviderIcon provider={damType} size={20} />
-      <span className="min-w-0 flex-1 truncate text-body-sm text-ink-muted">
-        {(isConnected && connection.email) || CLOUD_PROVIDERS[damType].label}
+      <span
+        className={`min-w-0 flex-1 truncate text-body-sm text-ink-muted ${userInfo?.email ? "uppercase" : ""}`}
+      >
+        {userInfo?.email || CLOUD_PROVIDERS[damType].label}
       </span>
-      {isConnected && (
+      {isAuthenticated && (
         <Button
           variant="ghost"
           size="xs"
@@ -59,7 +60,7 @@ function DamAccountHeader({ damType, auth }: Pick<DamProviderViewProps, "damType
 /** One provider's panel: the account, what is prepared, and the files. */
 export function DamProviderView(props: DamProviderViewProps) {
   const { damType, auth } = props;
-  const isConnected = auth.connection.phase === "connected";
+  const isConnected = auth.isAuthenticated;
   const { data: files = NO_FILES } = usePreparedFiles(damType);
   const { isPointedAt, pointer } = usePointedAt();
   return (
@@ -114,37 +115,34 @@ function ConnectedProvider({ damType, meetingRoomFlyout, files, isPointedAt }: C
 
 function ConnectionNote({ damType, auth, onConnect, onCancel }: DamProviderViewProps) {
   const label = CLOUD_PROVIDERS[damType].label;
-  switch (auth.connection.phase) {
-    case "expired":
-      return (
-        <EmptyNote title={`Your ${label} session expired.`}>
-          <Button size="sm" onClick={auth.reconnect}>
-            Reconnect
-          </Button>
-        </EmptyNote>
-      );
-    case "blocked":
-      return (
-        <EmptyNote title={`Connect your ${label} account to continue.`}>
-          <Button variant="outline" size="sm" onClick={onCancel}>
-            Cancel
-          </Button>
-          <Button size="sm" onClick={onConnect ?? (() => void auth.check())}>
-            {onConnect ? "Connect" : "Try again"}
-          </Button>
-        </EmptyNote>
-      );
-    default:
-      return (
-        <div className="flex flex-col items-center gap-4 py-8 text-ink-muted">
-          <Spinner size={40} aria-hidden />
-          <p role="status" className="text-body-sm">
-            Connecting to {label}...
-          </p>
-          <Button variant="outline" size="sm" onClick={onCancel}>
-            Cancel
-          </Button>
-        </div>
-      );
-  }
+  if (auth.authFailed)
+    return (
+      <EmptyNote title={`Your ${label} session expired.`}>
+        <Button size="sm" onClick={auth.reconnect}>
+          Reconnect
+        </Button>
+      </EmptyNote>
+    );
+  if (auth.connectBlocked)
+    return (
+      <EmptyNote title={`Connect your ${label} account to continue.`}>
+        <Button variant="outline" size="sm" onClick={onCancel}>
+          Cancel
+        </Button>
+        <Button size="sm" onClick={onConnect ?? (() => void auth.refetchStatus())}>
+          {onConnect ? "Connect" : "Try again"}
+        </Button>
+      </EmptyNote>
+    );
+  return (
+    <div className="flex flex-col items-center gap-4 py-8 text-ink-muted">
+      <Spinner size={40} aria-hidden />
+      <p role="status" className="text-body-sm">
+        Connecting to {label}...
+      </p>
+      <Button variant="outline" size="sm" onClick={onCancel}>
+        Cancel
+      </Button>
+    </div>
+  );
 }

@@ -1,4 +1,4 @@
-import type { ComponentType } from "react";
+import { type ComponentType, useEffect, useEffectEvent, useState } from "react";
 import { CLOUD_PROVIDERS, type CredentialProvider, isCredentialProvider } from "../../stores/cloudProviders";
 import type { StorageProvider } from "../../stores/vocabulary";
 import { useConsent } from "./connection/useConsent";
@@ -11,6 +11,13 @@ export interface ConnectFormProps {
   onClose: () => void;
 }
 
+interface PanelProps {
+  /** There is no account. */
+  onDisconnected: () => void;
+  onCancel: () => void;
+  meetingRoomFlyout?: boolean;
+}
+
 interface ProviderPanelProps<Provider extends StorageProvider = StorageProvider> {
   damType: Provider;
   /** Back to the list of integrations. */
@@ -21,43 +28,77 @@ interface ProviderPanelProps<Provider extends StorageProvider = StorageProvider>
 }
 
 /** One provider's files, once the presenter's account is connected. */
-export function ProviderPanel({ damType, ...props }: ProviderPanelProps) {
+export function ProviderPanel({ damType, onClose, ...props }: ProviderPanelProps) {
   return isCredentialProvider(damType) ? (
-    <CredentialConnectGate damType={damType} {...props} />
+    <CredentialConnectGate damType={damType} onClose={onClose} {...props} />
   ) : (
-    <DAMPanel damType={damType} {...props} />
+    <DAMPanel
+      damType={damType}
+      onDisconnected={onClose}
+      onCancel={onClose}
+      meetingRoomFlyout={props.meetingRoomFlyout}
+    />
   );
 }
 
 /** Connects by the provider's own consent page. */
-function DAMPanel({ damType, onClose, meetingRoomFlyout }: Omit<ProviderPanelProps, "ConnectForm">) {
-  const auth = useDAMProviderAuth(damType, { onDisconnected: onClose });
+function DAMPanel(props: PanelProps & { damType: StorageProvider }) {
+  const { damType, onDisconnected, onCancel, meetingRoomFlyout } = props;
+  const auth = useDAMProviderAuth({ damType, onDisconnected });
   const connect = useConsent(damType, auth);
   return (
     <DamProviderView
       damType={damType}
       auth={auth}
       onConnect={() => void connect()}
-      onCancel={onClose}
+      onCancel={onCancel}
       meetingRoomFlyout={meetingRoomFlyout}
     />
   );
 }
 
-/** Connects by credentials that the presenter pastes. */
+/** Asks for the credentials when there is no account. */
 function CredentialConnectGate(props: ProviderPanelProps<CredentialProvider>) {
   const { damType, onClose, meetingRoomFlyout, ConnectForm } = props;
-  const auth = useDAMProviderAuth(damType, {
+  const [isAsked, setAsked] = useState(false);
+  if (isAsked) return <ConnectForm damType={damType} onConnected={() => setAsked(false)} onClose={onClose} />;
+  const Panel = CREDENTIAL_PANELS[damType];
+  return (
+    <Panel onDisconnected={() => setAsked(true)} onCancel={onClose} meetingRoomFlyout={meetingRoomFlyout} />
+  );
+}
+
+const IconikPanel = (props: PanelProps) => <CredentialPanel damType="iconik" {...props} />;
+const FlowPtPanel = (props: PanelProps) => <CredentialPanel damType="flowpt" {...props} />;
+const CREDENTIAL_PANELS: Record<CredentialProvider, ComponentType<PanelProps>> = {
+  iconik: IconikPanel,
+  flowpt: FlowPtPanel,
+};
+
+/** Connects by credentials that the presenter pastes. Without an account it shows nothing, and says so. */
+function CredentialPanel(props: PanelProps & { damType: CredentialProvider }) {
+  const { damType, onDisconnected, onCancel, meetingRoomFlyout } = props;
+  const auth = useDAMProviderAuth({
+    damType,
     errorToastGroup: `${damType}-auth-error`,
     disconnectSuccessMessage: `Disconnected from ${CLOUD_PROVIDERS[damType].label}`,
-    onDisconnected: onClose,
+    // Whoever signs out needs no form.
+    onDisconnected: onCancel,
     trackConnectSuccess: false,
   });
   // A provider that doesn't answer needs no new credentials.
-  if (auth.connection.phase === "disconnected") {
-    return <ConnectForm damType={damType} onConnected={() => void auth.check()} onClose={onClose} />;
-  }
+  const isDisconnected = auth.connection.phase === "disconnected";
+  const tellDisconnected = useEffectEvent(onDisconnected);
+  useEffect(() => {
+    if (isDisconnected) tellDisconnected();
+  }, [isDisconnected]);
+  if (isDisconnected) return null;
   return (
-    <DamProviderView damType={damType} auth={auth} onCancel={onClose} meetingRoomFlyout={meetingRoomFlyout} />
+    <DamProviderView
+      damType={damType}
+      auth={auth}
+      onCancel={onCancel}
+      meetingRoomFlyout={meetingRoomFlyout}
+    />
   );
 }

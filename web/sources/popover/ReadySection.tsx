@@ -3,6 +3,7 @@ import { formatDateTimeSlashed } from "../../lib/formatters";
 import { FileBufferMode } from "../../policy/bufferModes";
 import { forensicActiveAtom } from "../../policy/securityState";
 import { useFileBufferMode } from "../../policy/useBufferModes";
+import { supportsKeyFrameEncodingOption } from "../../publishing/whip/keyFrames";
 import { isEntireScreenSharedAtom } from "../../publishing/whip/screenshareState";
 import {
   isPresentationShownAtom,
@@ -27,6 +28,7 @@ import type { ReadyItem } from "../rows/readyItem";
 import { isReadyItemId } from "../rows/readyItems";
 import { LIMIT_NOTE } from "../rows/SourceLimitRow";
 import { useSeenList } from "../rows/useSeenList";
+import { useScreenshareOptions } from "../screenshare/useScreenshareOptions";
 import { AddAppIntegrations } from "./add/AddAppIntegrations";
 import { AddScreenshare } from "./add/AddScreenshare";
 import { AddVideoFile } from "./add/AddVideoFile";
@@ -62,6 +64,7 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
   const id = useId();
   const { mode } = useFileBufferMode();
   const pickFiles = useVideoFilePicker();
+  const options = useScreenshareOptions({ bufferedScreenshareSupported: supportsKeyFrameEncodingOption() });
   const capture = useAtomValue(readyCaptureAtom);
   const isPresenting = useAtomValue(isPresentationShownAtom);
   const isShownUnasked = useAtomValue(isShownUnaskedAtom);
@@ -167,7 +170,7 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
       {!isAddedLast && addedRows}
       {ADD_ENTRIES.map((Entry, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
-        <Entry key={index} hasContent={hasContent} />
+        <Entry key={index} hasContent={hasContent} options={options} />
       ))}
       {isAddedLast && addedRows}
     </section>

@@ -1,4 +1,5 @@
 import { Blocks, FileVideo, MonitorUp } from "lucide-react";
+import type { OptionState } from "../../policy/deliveryOptions";
 
 export const APP_INTEGRATIONS_TITLE = "App integrations";
 
@@ -15,6 +16,10 @@ export const screenshareOption = (hasContent: boolean) => ({
   title: hasContent ? "Add screenshare" : "Present your screen",
   subtitle: "Select any window or tab",
 });
+
+/** The state of an entry that is offered. */
+export const openUnless = (disabled: { reason: string } | undefined): OptionState =>
+  disabled ? { status: "disabled", ...disabled } : { status: "available" };
 
 export const INTEGRATIONS_OPTION = {
   icon: <Blocks size={16} aria-hidden />,

@@ -1,4 +1,4 @@
-import { useQuery } from "@tanstack/react-query";
+import { useQueries } from "@tanstack/react-query";
 import { damApi } from "../../../api/damApi";
 import { retryPress } from "../../../lib/retry";
 import { queryClient } from "../../../stores/queryClient";
@@ -28,18 +28,25 @@ async function checkProviderStatus(damType: StorageProvider): Promise<Omit<Provi
   return { authenticated: true, email: account?.email };
 }
 
-/** Checked anew whenever a list of providers is shown. */
-export function useProviderStatus(damType: StorageProvider): ProviderStatus {
-  const { data = NOT_CONNECTED, isFetching } = useQuery({
-    queryKey: [STATUS_KEY, damType],
-    queryFn: () => checkProviderStatus(damType),
-    staleTime: 0,
-    refetchOnMount: "always",
-  });
-  return { ...data, loading: isFetching };
-}
-
 export const refreshProviderStatuses = () => queryClient.invalidateQueries({ queryKey: [STATUS_KEY] });
+
+/** Checked anew whenever a list of providers is shown. */
+export function useProviderStatuses(providers: readonly StorageProvider[]) {
+  const results = useQueries({
+    queries: providers.map((damType) => ({
+      queryKey: [STATUS_KEY, damType],
+      queryFn: () => checkProviderStatus(damType),
+      staleTime: 0,
+      refetchOnMount: "always" as const,
+    })),
+  });
+  const statuses = new Map<StorageProvider, ProviderStatus>();
+  for (const [index, damType] of providers.entries()) {
+    const { data = NOT_CONNECTED, isFetching = true } = results[index] ?? {};
+    statuses.set(damType, { ...data, loading: isFetching });
+  }
+  return { statuses, refresh: refreshProviderStatuses };
+}
 
 export function providerStatusSubtitle({ loading, authenticated, email }: ProviderStatus): string {
   if (loading) return "Checking…";

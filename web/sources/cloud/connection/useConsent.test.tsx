@@ -17,7 +17,7 @@ const REFRESH = { method: "POST", path: "/auth/dam/refresh", headers: { "x-dam-t
 const refusal = testRefusal(401, {}, {}, REFRESH);
 
 function Panel() {
-  const auth = useDAMProviderAuth("box");
+  const auth = useDAMProviderAuth({ damType: "box" });
   panel = { auth, connect: useConsent("box", auth) };
   return null;
 }
@@ -78,7 +78,7 @@ it("connects anew when a session that has expired is refused again", async () =>
   vi.spyOn(damApi, "checkStatus").mockResolvedValue({
     ...{ authenticated: true, needsRefresh: true, expiresAt: 1 },
   });
-  await act(() => panel.auth.check());
+  await act(() => panel.auth.refetchStatus());
   expect(phase()).toBe("expired");
   openWindow.mockReturnValue({ closed: false, location: {} } as Window);
   await act(async () => panel.auth.reconnect());
@@ -96,7 +96,7 @@ it("still knows a connected account when the service is away for a moment", asyn
     .mockResolvedValue({ success: true, expiresAt: 9e15 });
   vi.mocked(damApi.getCurrentUser).mockRejectedValueOnce(testRefusal(503));
   await act(async () => {
-    void panel.auth.check();
+    void panel.auth.refetchStatus();
     await vi.advanceTimersByTimeAsync(3_000);
   });
   expect(phase()).toBe("connected");

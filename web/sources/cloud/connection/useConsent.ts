@@ -19,7 +19,7 @@ const CLOSED_CHECK_MS = 1000;
 
 /** Connects a provider by its consent page, which opens by itself. Returns the function that opens it again. */
 export function useConsent(damType: StorageProvider, auth: ProviderAuth) {
-  const { connection, follow, check, begin, block } = auth;
+  const { connection, follow, refetchStatus, begin, block } = auth;
   const [consentWindow, setConsentWindow] = useState<Window>();
   /**
    * Any page can open the one that reports a success, so only a pending consent takes it. The phase doesn't
@@ -76,13 +76,13 @@ export function useConsent(damType: StorageProvider, auth: ProviderAuth) {
     const unsubscribe = getDesktopBridge()?.onDamOAuthSuccess((connected) => {
       if (connected.damType !== damType) return;
       damSessionActions.setAuthFailed(damType, false);
-      void check();
+      void refetchStatus();
     });
     return () => {
       window.removeEventListener("message", onMessage);
       unsubscribe?.();
     };
-  }, [damType, follow, check]);
+  }, [damType, follow, refetchStatus]);
 
   useEffect(() => {
     if (!consentWindow) return;
@@ -94,7 +94,7 @@ export function useConsent(damType: StorageProvider, auth: ProviderAuth) {
     return () => clearInterval(timer);
   }, [consentWindow, block]);
 
-  useZoomReturn(connection.phase === "connecting", check);
+  useZoomReturn(connection.phase === "connecting", refetchStatus);
   return connect;
 }
 

@@ -40,6 +40,7 @@ export type PanelConnection =
   | { phase: "expired" };
 
 interface ProviderAuthOptions {
+  damType: StorageProvider;
   errorToastGroup?: string;
   disconnectSuccessMessage?: string;
   onDisconnected?: () => void;
@@ -85,10 +86,13 @@ export async function disconnectProvider(damType: StorageProvider): Promise<void
 }
 
 /** The presenter's account at one provider, checked when the panel opens and kept connected while it is open. */
-export function useDAMProviderAuth(damType: StorageProvider, options: ProviderAuthOptions = {}) {
-  const { errorToastGroup = "dam-auth-error", disconnectSuccessMessage = "Disconnected successfully" } =
-    options;
-  const { onDisconnected, trackConnectSuccess } = options;
+export function useDAMProviderAuth({
+  damType,
+  errorToastGroup = "dam-auth-error",
+  disconnectSuccessMessage = "Disconnected successfully",
+  onDisconnected,
+  trackConnectSuccess,
+}: ProviderAuthOptions) {
   const isExpired = useAtomValue(damAuthFailedAtomFamily(damType));
   const [connection, setConnection] = useState<PanelConnection>({ phase: "checking" });
   const [isDisconnecting, setDisconnecting] = useState(false);
@@ -125,10 +129,17 @@ export function useDAMProviderAuth(damType: StorageProvider, options: ProviderAu
     };
   }, [refetchStatus, damType]);
 
+  const isAuthenticated = !isExpired && connection.phase === "connected";
   return {
     connection: isExpired ? ({ phase: "expired" } as const) : connection,
+    isAuthenticated,
+    loading: !isExpired && (connection.phase === "checking" || connection.phase === "connecting"),
+    userInfo: isAuthenticated ? { email: connection.email } : null,
+    authFailed: isExpired,
+    /** Connecting needs a click. */
+    connectBlocked: !isExpired && connection.phase === "blocked",
     follow,
-    check: refetchStatus,
+    refetchStatus,
     begin: useCallback(() => setConnection({ phase: "connecting" }), []),
     /** Ends an attempt to connect; the next one needs a click. */
     block: useCallback(

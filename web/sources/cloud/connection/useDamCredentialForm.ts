@@ -67,12 +67,27 @@ async function connectWithCredentials(damType: CredentialProvider, values: Value
   }
 }
 
+function useDamCredentialConnect(damType: CredentialProvider) {
+  const [isConnecting, setConnecting] = useState(false);
+  const unmountSignal = useUnmountSignal();
+  return {
+    isConnecting,
+    /** Resolves with false, too, when the form has gone meanwhile. */
+    async connect(values: Values): Promise<boolean> {
+      setConnecting(true);
+      const isConnected = await connectWithCredentials(damType, values);
+      if (unmountSignal().aborted) return false;
+      setConnecting(false);
+      return isConnected;
+    },
+  };
+}
+
 /** The values of a provider's credential form, and its way to the service. */
 export function useDamCredentialForm(damType: CredentialProvider, onConnected: () => void) {
   const { initial, secret } = CREDENTIAL_CONNECT_CONFIG[damType];
   const [values, setValues] = useState(initial);
-  const [isConnecting, setConnecting] = useState(false);
-  const unmountSignal = useUnmountSignal();
+  const { isConnecting, connect } = useDamCredentialConnect(damType);
   const isComplete = Object.values(values).every((value) => value.trim() !== "");
 
   return {
@@ -85,11 +100,7 @@ export function useDamCredentialForm(damType: CredentialProvider, onConnected: (
       if (!isComplete || isConnecting) return;
       const trimmed = Object.fromEntries(Object.entries(values).map(([name, value]) => [name, value.trim()]));
       setValues((current) => ({ ...current, [secret]: "" }));
-      setConnecting(true);
-      const isConnected = await connectWithCredentials(damType, trimmed);
-      if (unmountSignal().aborted) return;
-      setConnecting(false);
-      if (!isConnected) return;
+      if (!(await connect(trimmed))) return;
       setValues(initial);
       onConnected();
     },
@@ -97,3 +108,8 @@ export function useDamCredentialForm(damType: CredentialProvider, onConnected: (
 }
 
 export type CredentialForm = ReturnType<typeof useDamCredentialForm>;
+
+export const useIconikCredentialForm = (onConnected: () => void) =>
+  useDamCredentialForm("iconik", onConnected);
+export const useFlowPtCredentialForm = (onConnected: () => void) =>
+  useDamCredentialForm("flowpt", onConnected);

@@ -9,7 +9,8 @@ interface AppIntegrationRowsProps {
 
 /** The list of integrations, as the console and the meeting show it. */
 export function AppIntegrationRows({ onOpen }: AppIntegrationRowsProps) {
-  const { isWorkspaceLoading, offered } = useAppIntegrations();
+  const integrations = useAppIntegrations();
+  const { isWorkspaceLoading, offered, statusOf } = integrations;
   if (isWorkspaceLoading) return <Spinner size={24} className="mx-auto my-6 text-ink-muted" />;
   if (offered.length === 0) {
     return <p className="py-2 text-body-sm text-ink-muted">No integrations available.</p>;
@@ -19,10 +20,17 @@ export function AppIntegrationRows({ onOpen }: AppIntegrationRowsProps) {
       {offered.map((integration) => {
         const open = (isConnected: boolean) => onOpen(integration, isConnected);
         if (isStorageProvider(integration)) {
-          return <StorageRow key={integration} damType={integration} onOpen={open} />;
+          return (
+            <StorageRow
+              key={integration}
+              damType={integration}
+              status={statusOf(integration)}
+              onOpen={open}
+            />
+          );
         }
         const Row = INTEGRATION_ROWS[integration];
-        return <Row key={integration} onOpen={open} />;
+        return <Row key={integration} integrations={integrations} onOpen={open} />;
       })}
     </div>
   );

@@ -13,15 +13,10 @@ import { APP_INTEGRATIONS_TITLE } from "../../rows/sourceOptions";
 import { refreshProviderStatuses } from "../connection/providerStatus";
 import { ProviderPanel } from "../ProviderPanel";
 import { AppIntegrationRows } from "./AppIntegrationRows";
-import { DamCredentialDialog } from "./DamCredentialDialog";
-import { MirisDialog } from "./MirisDialog";
+import { ConnectDialog } from "./DamCredentialDialog";
+import { type IntegrationDialogProps, MirisDialog } from "./MirisDialog";
 import { StudioStreamKeyDialog } from "./StudioStreamKeyDialog";
 import type { AppIntegration } from "./useAppIntegrations";
-
-interface IntegrationDialogProps {
-  onPresented: () => void;
-  onClose: () => void;
-}
 
 /** What the integrations beside cloud storage open over the list. */
 const DIALOGS: Record<Exclude<AppIntegration, StorageProvider>, ComponentType<IntegrationDialogProps>> = {
@@ -74,7 +69,7 @@ export function CloudStoragePanel({ onClose }: { onClose: () => void }) {
           damType={opened.damType}
           onClose={backToList}
           meetingRoomFlyout
-          ConnectForm={DamCredentialDialog}
+          ConnectForm={ConnectDialog}
         />
       </section>
     );
@@ -88,9 +83,9 @@ export function CloudStoragePanel({ onClose }: { onClose: () => void }) {
         <h2 className="text-h3">{APP_INTEGRATIONS_TITLE}</h2>
       </header>
       <AppIntegrationRows onOpen={open} />
-      {Dialog && <Dialog onClose={close} onPresented={onClose} />}
+      {Dialog && <Dialog open onOpenChange={(isOpen) => isOpen || close()} onPresented={onClose} />}
       {opened?.as === "credentials" && (
-        <DamCredentialDialog
+        <ConnectDialog
           damType={opened.damType}
           onClose={close}
           onConnected={() => open(opened.damType, true)}

@@ -1,20 +1,56 @@
 import { ExternalLink } from "lucide-react";
+import type { CredentialProvider } from "../../../stores/cloudProviders";
 import { Button } from "../../../ui/Button";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../../ui/Dialog";
 import { ProviderIcon } from "../../../ui/ProviderIcon";
-import { useDamCredentialForm } from "../connection/useDamCredentialForm";
+import {
+  type CredentialForm,
+  useFlowPtCredentialForm,
+  useIconikCredentialForm,
+} from "../connection/useDamCredentialForm";
 import type { ConnectFormProps } from "../ProviderPanel";
 import { CredentialFields } from "./CredentialFields";
 import { CREDENTIAL_TEXTS, credentialTitle } from "./credentialTexts";
 import { openCredentialPage } from "./openCredentialPage";
 
+interface ConnectDialogProps {
+  open: boolean;
+  onOpenChange: (isOpen: boolean) => void;
+  onConnected: () => void;
+}
+
+export function IconikConnectDialog({ onConnected, ...props }: ConnectDialogProps) {
+  return <DamCredentialDialog damType="iconik" form={useIconikCredentialForm(onConnected)} {...props} />;
+}
+
+export function FlowPtConnectDialog({ onConnected, ...props }: ConnectDialogProps) {
+  return <DamCredentialDialog damType="flowpt" form={useFlowPtCredentialForm(onConnected)} {...props} />;
+}
+
+const CONNECT_DIALOGS = { iconik: IconikConnectDialog, flowpt: FlowPtConnectDialog };
+
+/** For as long as it is shown. */
+export function ConnectDialog({ damType, onClose, onConnected }: ConnectFormProps) {
+  const Dialog = CONNECT_DIALOGS[damType];
+  return <Dialog open onOpenChange={(isOpen) => isOpen || onClose()} onConnected={onConnected} />;
+}
+
+interface DamCredentialDialogProps extends Omit<ConnectDialogProps, "onConnected"> {
+  damType: CredentialProvider;
+  form: CredentialForm;
+}
+
 /** Connects a provider by pasted credentials, in a meeting. */
-export function DamCredentialDialog({ damType, onConnected, onClose }: ConnectFormProps) {
-  const form = useDamCredentialForm(damType, onConnected);
+function DamCredentialDialog({ damType, form, open, onOpenChange }: DamCredentialDialogProps) {
   const { steps, linkLabel, fields } = CREDENTIAL_TEXTS[damType].meeting;
   const keepWhileConnecting = (event: Event) => form.isConnecting && event.preventDefault();
+  const change = (isOpen: boolean) => {
+    if (form.isConnecting) return;
+    form.reset();
+    onOpenChange(isOpen);
+  };
   return (
-    <Dialog open onOpenChange={(isOpen) => isOpen || form.isConnecting || onClose()}>
+    <Dialog open={open} onOpenChange={change}>
       <DialogContent
         hideCloseButton
         className="max-w-md"
@@ -52,7 +88,7 @@ export function DamCredentialDialog({ damType, onConnected, onClose }: ConnectFo
           </div>
           <CredentialFields form={form} fields={fields} />
           <DialogFooter>
-            <Button variant="outline" disabled={form.isConnecting} onClick={onClose}>
+            <Button variant="outline" disabled={form.isConnecting} onClick={() => change(false)}>
               Cancel
             </Button>
             <Button type="submit" loading={form.isConnecting} disabled={!form.isComplete}>

@@ -2,17 +2,22 @@ import { MirisAssetDialog } from "../../../scene3d/account/MirisAssetDialog";
 import { presentScene } from "../../presenting/presentScene";
 import { refreshMirisConnection } from "../connection/mirisConnection";
 
+export interface IntegrationDialogProps {
+  open: boolean;
+  onOpenChange: (isOpen: boolean) => void;
+  onPresented: () => void;
+}
+
 /** Chooses a 3D scene in a meeting, and presents it. */
-export function MirisDialog({ onClose, onPresented }: { onClose: () => void; onPresented: () => void }) {
+export function MirisDialog({ open, onOpenChange, onPresented }: IntegrationDialogProps) {
   return (
     <MirisAssetDialog
-      open
+      open={open}
       presentsAtOnce
       onOpenChange={(isOpen) => {
-        if (isOpen) return;
         // The list behind the dialog says whether the account is connected.
-        void refreshMirisConnection();
-        onClose();
+        if (!isOpen) void refreshMirisConnection();
+        onOpenChange(isOpen);
       }}
       onConfirm={(asset) => {
         onPresented();

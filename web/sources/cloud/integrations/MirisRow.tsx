@@ -1,15 +1,9 @@
-import { useSourceAvailability } from "../../../policy/useSourceAvailability";
 import { MirisLogo } from "../../../scene3d/account/MirisLogo";
 import { Badge } from "../../../ui/Badge";
-import { useMirisConnection } from "../connection/mirisConnection";
-import { providerStatusSubtitle } from "../connection/providerStatus";
 import { IntegrationRow } from "./IntegrationRow";
 import type { AppIntegrationRowProps } from "./integrationRows";
 
-export function MirisRow({ onOpen }: AppIntegrationRowProps) {
-  const { miris: option } = useSourceAvailability();
-  const connection = useMirisConnection();
-  const mirisDisabled = option.status === "disabled";
+export function MirisRow({ integrations, onOpen }: AppIntegrationRowProps) {
   return (
     <IntegrationRow
       icon={<MirisLogo />}
@@ -21,9 +15,9 @@ export function MirisRow({ onOpen }: AppIntegrationRowProps) {
           </Badge>
         </span>
       }
-      subtitle={mirisDisabled ? option.reason : providerStatusSubtitle(connection)}
-      disabled={mirisDisabled}
-      onClick={() => onOpen(connection.authenticated)}
+      subtitle={integrations.mirisSubtitle}
+      disabled={integrations.mirisDisabled}
+      onClick={() => onOpen(false)}
     />
   );
 }

@@ -8,7 +8,8 @@ import { useCopy } from "../../../ui/useCopy";
 import { resetStudioStreamKey, useStudioStreamKey } from "./useStudioStreamKey";
 
 interface StudioStreamKeyDialogProps {
-  onClose: () => void;
+  open: boolean;
+  onOpenChange: (isOpen: boolean) => void;
   /** Called after the key was copied. @public */
   onCopyKey?: () => void;
   /** Called before the key is reset. @public */
@@ -16,7 +17,8 @@ interface StudioStreamKeyDialogProps {
 }
 
 /** Shows the key that connects Tessavon Studio, in a meeting. */
-export function StudioStreamKeyDialog({ onClose, onCopyKey, onResetKey }: StudioStreamKeyDialogProps) {
+export function StudioStreamKeyDialog(props: StudioStreamKeyDialogProps) {
+  const { open, onOpenChange, onCopyKey, onResetKey } = props;
   const id = useId();
   const { streamKey, isLoading } = useStudioStreamKey();
   const [isResetting, setResetting] = useState(false);
@@ -46,7 +48,7 @@ export function StudioStreamKeyDialog({ onClose, onCopyKey, onResetKey }: Studio
     });
 
   return (
-    <Dialog open onOpenChange={(isOpen) => isOpen || onClose()}>
+    <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent className="max-w-md" aria-describedby={`${id}-note`}>
         <DialogHeader>
           <DialogTitle>Tessavon Studio stream key</DialogTitle>
@@ -65,9 +67,6 @@ export function StudioStreamKeyDialog({ onClose, onCopyKey, onResetKey }: Studio
         <DialogFooter>
           <Button variant="ghost" disabled={isBusy} className="sm:mr-auto" onClick={askToReset}>
             Reset
-          </Button>
-          <Button variant="outline" onClick={onClose}>
-            Close
           </Button>
           <Button
             disabled={isBusy || !streamKey}

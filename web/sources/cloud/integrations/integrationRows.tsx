@@ -3,13 +3,17 @@ import { CLOUD_PROVIDERS } from "../../../stores/cloudProviders";
 import { useTheme } from "../../../stores/themeState";
 import type { StorageProvider } from "../../../stores/vocabulary";
 import { ProviderIcon } from "../../../ui/ProviderIcon";
-import { NOT_CONNECTED_TEXT, providerStatusSubtitle, useProviderStatus } from "../connection/providerStatus";
+import {
+  NOT_CONNECTED_TEXT,
+  type ProviderStatus,
+  providerStatusSubtitle,
+} from "../connection/providerStatus";
 import { IntegrationRow } from "./IntegrationRow";
 import { MirisRow } from "./MirisRow";
-import type { AppIntegration } from "./useAppIntegrations";
+import type { AppIntegration, AppIntegrations } from "./useAppIntegrations";
 
 export interface AppIntegrationRowProps {
-  /** Told whether the account is connected. One that is still being checked counts as such: its panel checks it, too. */
+  integrations: AppIntegrations;
   onOpen: (isConnected: boolean) => void;
 }
 
@@ -29,8 +33,14 @@ function StudioRow({ onOpen }: AppIntegrationRowProps) {
   );
 }
 
-export function StorageRow({ damType, onOpen }: AppIntegrationRowProps & { damType: StorageProvider }) {
-  const status = useProviderStatus(damType);
+interface StorageRowProps {
+  damType: StorageProvider;
+  status: ProviderStatus;
+  /** Told whether the account is connected. One that is still being checked counts as such: its panel checks it, too. */
+  onOpen: (isConnected: boolean) => void;
+}
+
+export function StorageRow({ damType, status, onOpen }: StorageRowProps) {
   return (
     <IntegrationRow
       icon={<ProviderIcon provider={damType} size={36} />}

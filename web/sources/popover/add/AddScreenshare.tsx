@@ -1,6 +1,5 @@
 import type { MouseEvent } from "react";
 import { hostCapabilities } from "../../../platform/platform";
-import type { OptionState } from "../../../policy/deliveryOptions";
 import {
   KEY_FRAME_OPTION_MISSING_TEXT,
   supportsKeyFrameEncodingOption,
@@ -9,28 +8,27 @@ import { useAtomValue } from "../../../stores/sharedStore";
 import { useChannelLimitRefusal } from "../../channels/useChannelLimitRefusal";
 import { liveCaptureAtom } from "../../presenting/presenting";
 import { SourceOptionRow } from "../../rows/SourceOptionRow";
-import { screenshareOption } from "../../rows/sourceOptions";
+import { openUnless, screenshareOption } from "../../rows/sourceOptions";
 import { launchBufferedShare } from "../../screenshare/launchScreenshare";
 import { toggleAppShare } from "../../screenshare/toggleAppShare";
-import { useScreenshareOptions } from "../../screenshare/useScreenshareOptions";
 import { closeSidePanel } from "../panels/sidePanel";
 import type { AddEntryProps } from "./addEntry";
 
-const UNSUPPORTED: OptionState = { status: "disabled", reason: KEY_FRAME_OPTION_MISSING_TEXT };
+const UNSUPPORTED = { reason: KEY_FRAME_OPTION_MISSING_TEXT };
 
 /** A window, screen or tab, in real time or through the buffer. */
-export function AddScreenshare({ hasContent }: AddEntryProps) {
-  const bufferedScreenshareSupported = supportsKeyFrameEncodingOption();
-  const { state, offerBufferedScreenshare } = useScreenshareOptions({ bufferedScreenshareSupported });
+export function AddScreenshare({ hasContent, options }: AddEntryProps) {
+  const { screenshareOption: option, offerBufferedScreenshare, sectionProps } = options;
+  const { appWindowDisabled, bufferedScreenDisabled } = sectionProps;
   const row = useAtomValue(liveCaptureAtom)?.row;
   const isLive = row?.source === "screenshare";
   const refusal = useChannelLimitRefusal();
-  if (!state) return null;
+  if (!option) return null;
   const isUnsupported =
-    offerBufferedScreenshare && hostCapabilities().opensWindowsInItself && !bufferedScreenshareSupported;
+    offerBufferedScreenshare && hostCapabilities().opensWindowsInItself && !supportsKeyFrameEncodingOption();
   return (
     <SourceOptionRow
-      state={isUnsupported ? UNSUPPORTED : state}
+      state={openUnless(isUnsupported ? UNSUPPORTED : (appWindowDisabled ?? bufferedScreenDisabled))}
       {...screenshareOption(hasContent)}
       {...(isLive && { subtitle: "Screenshare active" })}
       live={isLive ? { isDrm: row.isDrm === true } : undefined}

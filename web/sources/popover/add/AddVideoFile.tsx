@@ -1,19 +1,20 @@
-import { fileOptionState } from "../../../policy/fileOption";
-import { useSourceAvailability } from "../../../policy/useSourceAvailability";
 import { useChannelLimitRefusal } from "../../channels/useChannelLimitRefusal";
 import { SourceOptionRow } from "../../rows/SourceOptionRow";
-import { videoFileOption } from "../../rows/sourceOptions";
+import { openUnless, videoFileOption } from "../../rows/sourceOptions";
 import { closeSidePanel } from "../panels/sidePanel";
 import type { AddEntryProps } from "./addEntry";
 import { useVideoFilePicker } from "./useVideoFilePicker";
 
-export function AddVideoFile({ hasContent }: AddEntryProps) {
+export function AddVideoFile({ hasContent, options }: AddEntryProps) {
+  const { showVideoFile, videoFileDisabled } = options.sectionProps;
   const openFilePicker = useVideoFilePicker();
+  const refusal = useChannelLimitRefusal();
+  if (!showVideoFile) return null;
   return (
     <SourceOptionRow
-      state={fileOptionState(useSourceAvailability())}
+      state={openUnless(videoFileDisabled)}
       {...videoFileOption(hasContent)}
-      refusal={useChannelLimitRefusal()}
+      refusal={refusal}
       onClick={() => {
         closeSidePanel();
         void openFilePicker();
