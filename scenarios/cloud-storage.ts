@@ -218,7 +218,7 @@ export default scenario(
     const data = dirname(dirname(await control.storageFolder("frameio")));
     await control.setPreparationFault(PRESENTER, { isSlow: true });
     await prepareAndLeave("The crossing.mp4");
-    await files.getByText(/Preparing: \d+%/).waitFor(CONVERSION);
+    await files.getByText(/^\d+%$/).waitFor(CONVERSION);
     await harness.screenshotThemes(page, "preparing");
     assert.equal((await processesOn(data)).length, 1);
     // As soon as it can be played, it stands above the browser instead, and is removed after a question.

@@ -5,11 +5,10 @@ import { Button } from "../../../ui/Button";
 import { LoadMoreSentinel, useGrowingList } from "../../../ui/growingList";
 import { Spinner } from "../../../ui/Spinner";
 import { useFallbackFocus } from "../../../ui/useFallbackFocus";
-import { cancelPreparation, prepareCloudFile } from "../preparation/cloudPreparation";
+import { useDamPrepare } from "../preparation/cloudPreparation";
 import { DamBrowserToolbar, DamDisplayMode } from "./DamBrowserToolbar";
 import { DamFileActions } from "./DamFileActions";
 import { DamFileRow, DamFileTile, DamFolderRow, DamFolderTile } from "./DamItemViews";
-import type { DamListing } from "./DamNavigation";
 import { type DamFileFacts, type DamFileState, useDamFileRowState } from "./damFileState";
 import { isFile, useDamNavigation } from "./useDamNavigation";
 import { useDamSearch } from "./useDamSearch";
@@ -24,8 +23,9 @@ interface DAMBrowserProps extends DamFileFacts {
 /** A connected provider's files. */
 export function DAMBrowser({ isHidden, ...props }: DAMBrowserProps) {
   const [displayMode, setDisplayMode] = useState<DamDisplayMode>(DamDisplayMode.LIST);
-  const { navigation, place, isInFolder, visibleData, ...listing } = useDamNavigation(props.damType);
-  const search = useDamSearch(() => navigation.loadAllPages());
+  const navigation = useDamNavigation(props.damType);
+  const { isInFolder, visibleData, breadcrumbs, selectedAccountId } = navigation;
+  const search = useDamSearch(navigation.loadAllPages);
 
   const isListedAbove = (item: DamBrowseItem) => isInFolder && isFile(item) && isHidden(item);
   const hidden = visibleData.filter(isListedAbove);
@@ -36,32 +36,27 @@ export function DAMBrowser({ isHidden, ...props }: DAMBrowserProps) {
   return (
     <section aria-label="Files" className="flex min-h-60 flex-1 flex-col gap-1">
       <DamBrowserToolbar
-        breadcrumbs={place.breadcrumbs}
-        onJump={(index) => void navigation.navigateToBreadcrumb(index)}
-        onParent={() => void navigation.navigateToParent()}
+        breadcrumbs={breadcrumbs}
+        onJump={navigation.navigateToBreadcrumb}
+        onParent={navigation.navigateToParent}
         search={search}
         displayMode={displayMode}
         onDisplayMode={setDisplayMode}
       />
       <DamContentArea
-        {...listing}
+        navigation={navigation}
         items={found ?? items}
-        listKey={`${place.breadcrumbs.map(({ id }) => id).join("/")} ${search.isSearching ? search.query : ""}`}
-        isSearchLoading={search.isLoading}
+        listKey={`${breadcrumbs.map(({ id }) => id).join("/")} ${search.isSearching ? search.searchQuery : ""}`}
+        searchLoading={search.searchLoading}
         emptyNote={isFoundAbove ? FOUND_ABOVE : found ? NOT_FOUND : hidden.length > 0 ? ALL_ABOVE : EMPTY}
-        onReload={() => void navigation.reload()}
-        onLoadMore={() => void navigation.loadMore()}
       >
         {(shown) => (
           <DamItemList
             items={shown}
             {...{ ...props, displayMode, isInFolder }}
-            accountId={place.selectedAccountId}
-            folderId={place.breadcrumbs.at(-1)?.id}
-            onOpen={(item) => {
-              search.close();
-              void navigation.navigateToItem(item);
-            }}
+            accountId={selectedAccountId}
+            folderId={breadcrumbs.at(-1)?.id}
+            onOpen={(item) => navigation.navigateToItem(item, search.close)}
           />
         )}
       </DamContentArea>
@@ -80,47 +75,49 @@ const NOT_FOUND = {
 const ALL_ABOVE = { title: "No items found", text: "The videos of this folder are listed above." };
 const EMPTY = { title: "No items found", text: "There are no folders or videos here." };
 
-interface DamContentAreaProps extends Pick<DamListing, "phase" | "next" | "isLoadingMore"> {
+interface DamContentAreaProps {
+  navigation: ReturnType<typeof useDamNavigation>;
   items: readonly DamBrowseItem[];
   /** Another list begins at its top. */
   listKey: string;
-  isSearchLoading: boolean;
+  searchLoading: boolean;
   emptyNote: { title: string; text: string };
-  onReload: () => void;
-  onLoadMore: () => void;
   /** Of a long list, only what was scrolled to is shown. */
   children: (shown: readonly DamBrowseItem[]) => ReactNode;
 }
 
 /** The items of a place, or why there are none. Loads more at its end. */
-function DamContentArea({ items, listKey, phase, next, isSearchLoading, ...props }: DamContentAreaProps) {
-  const scrollArea = useFallbackFocus<HTMLDivElement>(phase);
-  const { count, hasMore, showMore } = useGrowingList(items.length, listKey);
+function DamContentArea({ navigation, items, listKey, searchLoading, ...props }: DamContentAreaProps) {
+  const { loading, hasFailed, hasMore } = navigation;
+  const scrollArea = useFallbackFocus<HTMLDivElement>(`${loading} ${hasFailed}`);
+  const shown = useGrowingList(items.length, listKey);
   return (
     <div
       ref={scrollArea}
       tabIndex={-1}
       className="-mx-1.5 min-h-0 flex-1 -outline-offset-2 overflow-y-auto overscroll-contain [scrollbar-color:var(--line-field)_transparent] [scrollbar-width:thin]"
     >
-      {phase === "loading" && <LoadingNote text="Loading..." />}
-      {phase === "failed" && (
+      {loading && <LoadingNote text="Loading..." />}
+      {hasFailed && (
         <EmptyNote title="Failed to load data" text="The files here could not be listed.">
-          <Button variant="secondary" size="sm" onClick={props.onReload}>
+          <Button variant="secondary" size="sm" onClick={navigation.reload}>
             Try again
           </Button>
         </EmptyNote>
       )}
-      {phase === "ready" && items.length === 0 && !next && !isSearchLoading && (
+      {!loading && !hasFailed && items.length === 0 && !hasMore && !searchLoading && (
         <EmptyNote {...props.emptyNote} />
       )}
-      {props.children(items.slice(0, count))}
-      {isSearchLoading && <LoadingNote text="Searching all files here..." />}
-      {hasMore && <LoadMoreSentinel key={count} scrollArea={scrollArea} onReached={showMore} />}
-      {next && !hasMore && !isSearchLoading && (
+      {props.children(items.slice(0, shown.count))}
+      {searchLoading && <LoadingNote text="Searching all files here..." />}
+      {shown.hasMore && (
+        <LoadMoreSentinel key={shown.count} scrollArea={scrollArea} onReached={shown.showMore} />
+      )}
+      {hasMore && !shown.hasMore && !searchLoading && (
         <LoadMoreSentinel
           scrollArea={scrollArea}
-          isLoading={props.isLoadingMore}
-          onReached={props.onLoadMore}
+          isLoading={navigation.paginationLoading}
+          onReached={navigation.loadMore}
         />
       )}
     </div>
@@ -171,6 +168,7 @@ const DamFile = memo(function DamFile({
   ...file
 }: DamFileProps) {
   const { item, state } = file;
+  const { prepare, cancel } = useDamPrepare(damType, { accountId, folderId });
   const FileView = displayMode === DamDisplayMode.GRID ? DamFileTile : DamFileRow;
   return (
     <FileView
@@ -180,8 +178,8 @@ const DamFile = memo(function DamFile({
           name={item.name}
           state={state}
           isQueueFull={isQueueFull}
-          onPrepare={() => void prepareCloudFile(damType, item, { accountId, folderId })}
-          onCancel={() => cancelPreparation(damType, item.id)}
+          onPrepare={() => void prepare(item)}
+          onCancel={() => cancel(item)}
         />
       }
     />

@@ -52,8 +52,8 @@ function SearchField({ search }: { search: DamSearch }) {
         type="search"
         placeholder="Search..."
         aria-label="Search"
-        value={search.query}
-        onChange={(event) => search.setQuery(event.target.value)}
+        value={search.searchQuery}
+        onChange={(event) => search.onChange(event.target.value)}
         onKeyDown={(event) => {
           if (event.key !== "Escape" || isComposing(event)) return;
           event.stopPropagation();

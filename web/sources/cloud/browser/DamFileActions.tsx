@@ -46,6 +46,10 @@ export function DamFileActions({ name, state, isQueueFull, onPrepare, onCancel }
   }
 }
 
+/** While the pointer is on the row. Fingers don't hover. */
+const SHOWN_WITH_ROW =
+  "not-any-pointer-coarse:opacity-0 not-any-pointer-coarse:focus-visible:opacity-100 not-any-pointer-coarse:group-hover/row:opacity-100";
+
 function CancelButton({ name, onCancel }: { name: string; onCancel: () => Promise<void> }) {
   const [isCancelling, setCancelling] = useState(false);
   return (
@@ -53,6 +57,7 @@ function CancelButton({ name, onCancel }: { name: string; onCancel: () => Promis
       label={`Cancel preparing ${name}`}
       title="Cancel"
       disabled={isCancelling}
+      className={isCancelling ? undefined : SHOWN_WITH_ROW}
       onClick={onFirstClick(() => {
         setCancelling(true);
         void onCancel().finally(() => setCancelling(false));

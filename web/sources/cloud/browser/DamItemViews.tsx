@@ -70,11 +70,10 @@ interface FileProps {
 
 /** What tells two files with similar names apart. */
 function fileFacts({ duration, fileSize, createdAt }: DamBrowseItem, state: DamFileState): string[] {
-  if (state.kind === "preparing") {
-    return [state.percent > 0 ? `Preparing: ${Math.round(state.percent)}%` : "Preparing..."];
-  }
-  const length = state.kind === "available" ? "" : formatDurationOrEmpty(duration);
-  return [length || formatBytes(fileSize), formatDateSlashed(createdAt)].filter(Boolean);
+  const isPrepared = state.kind === "prepared" || state.kind === "live";
+  const length = isPrepared ? formatDurationOrEmpty(duration) : "";
+  const progress = state.kind === "preparing" && state.percent > 0 ? `${Math.round(state.percent)}%` : "";
+  return [progress, length || formatBytes(fileSize), formatDateSlashed(createdAt)].filter(Boolean);
 }
 
 function DamFileMeta({ item, state }: Pick<FileProps, "item" | "state">) {
@@ -119,7 +118,7 @@ export function DamFileTile({ item, state, isSelected, actions }: FileProps) {
     <div
       data-current={isSelected || undefined}
       className={mergeClassNames(
-        "flex min-w-0 flex-col gap-1.5 rounded-md p-1.5",
+        "group/row flex min-w-0 flex-col gap-1.5 rounded-md p-1.5",
         TILE,
         isSelected && "bg-selected",
       )}

@@ -8,22 +8,22 @@ const FILTER_DELAY_MS = 300;
 /** Filters a place by name. A search covers everything that the place holds, so its other pages are loaded first. */
 export function useDamSearch(loadAllPages: () => Promise<void>) {
   const [isSearching, setSearching] = useState(false);
-  const [query, setQuery] = useState("");
+  const [searchQuery, setQuery] = useState("");
   const [filter, setFilter] = useState("");
-  const [searchLoading, setLoading] = useState(false);
+  const [isLoading, setLoading] = useState(false);
   const opened = useRef(0);
   const unmountSignal = useUnmountSignal();
 
   useEffect(() => {
-    const timer = setTimeout(() => setFilter(query.trim()), query ? FILTER_DELAY_MS : 0);
+    const timer = setTimeout(() => setFilter(searchQuery.trim()), searchQuery ? FILTER_DELAY_MS : 0);
     return () => clearTimeout(timer);
-  }, [query]);
+  }, [searchQuery]);
 
   return {
     isSearching,
-    query,
-    setQuery,
-    isLoading: isSearching && searchLoading,
+    searchQuery,
+    onChange: setQuery,
+    searchLoading: isSearching && isLoading,
     async open() {
       opened.current += 1;
       const number = opened.current;

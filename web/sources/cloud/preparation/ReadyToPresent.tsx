@@ -54,8 +54,6 @@ export function ReadyToPresent({ damType, files, isHeld }: ReadyToPresentProps) 
   const rows = cloudReadyItems(files, queue).flatMap((prepared) => {
     const file = files.find(({ assetId }) => assetId === prepared.assetId);
     if (!file) return prepared.status === "failed" && prepared.source === damType ? [{ item: prepared }] : [];
-    // What is live stands under "Now playing".
-    if (prepared.id === liveId) return [];
     const item = withDrmState(prepared, isDrmOn);
     const progress = progressOf(findPreparation(file.assetId), isInChannels);
     const formatDate = hasTwin(file, files) ? formatDateTimeSlashed : formatDateSlashed;

@@ -186,7 +186,11 @@ export function failPreparation(assetId: string, error: string): void {
 
 export async function retryPreparation(assetId: string): Promise<void> {
   const item = findPreparation(assetId);
-  if (!item?.providerPlace || !isStorageProvider(item.source)) return;
+  if (!item || !isStorageProvider(item.source)) return;
+  if (!item.providerPlace) {
+    toast.info(`Re-add "${item.fileName}" from cloud storage to try again.`, { group: "retry-upload" });
+    return;
+  }
   const { source, fileName: name, thumbnailUrl, duration, fileSize } = item;
   const { createdAt, ...place } = item.providerPlace;
   await prepareCloudFile(source, { id: assetId, name, thumbnailUrl, duration, fileSize, createdAt }, place);
@@ -221,6 +225,12 @@ export async function cancelPreparation(
     });
   }
 }
+
+/** For the files of one place in a provider's browser. */
+export const useDamPrepare = (damType: StorageProvider, place: ProviderPlace) => ({
+  prepare: (file: DamBrowseItem) => prepareCloudFile(damType, file, place),
+  cancel: ({ id }: DamBrowseItem) => cancelPreparation(damType, id),
+});
 
 /** The service prepares files alike for all modes but channels. What is on air already goes on. */
 export function cancelForOtherStorage({ from, to }: Pick<DeliveryChange, "from" | "to">): void {
