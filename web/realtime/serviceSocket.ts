@@ -11,6 +11,8 @@ export interface EventSender {
     payload: ServiceEvents[Event],
     acknowledge?: Acknowledge,
   ): unknown;
+  /** It has no payload. */
+  emit(event: "register-popup"): unknown;
 }
 
 /** The page's connection to the service. `hear` receives. */

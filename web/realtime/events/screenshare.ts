@@ -36,7 +36,7 @@ const relayed = {
 export const screenshareEvents = {
   toService: {
     ...relayed,
-    /** From the meeting: it is about to open a detached window. */
+    /** From the meeting, without a payload: it is about to open a detached window. */
     "register-popup": z.object({}),
     /** From the detached window. */
     "register-screenshare-popup": OfMeeting,

@@ -114,11 +114,16 @@ function CaptureView({ params, isSignedIn }: { params: ScreensharePopupParams; i
   );
 }
 
+/** The first is white. */
+const LOGOS = {
+  dark: "/themed/dark/tessavon-icon-logo-dark-256.png",
+  light: "/themed/light/tessavon-icon-logo.svg",
+};
+
 function PopupHeader() {
-  const { theme } = useTheme();
   return (
     <header className="flex items-center gap-3">
-      <img src={`/themed/${theme}/tessavon-icon-logo.svg`} alt="" className="size-8" />
+      <img src={LOGOS[useTheme().theme]} alt="" className="size-8" />
       <span className="flex flex-col">
         <span className="font-semibold">Quorvane</span>
         <span className="text-body-xs text-ink-muted">by Tessavon</span>

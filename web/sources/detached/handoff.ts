@@ -55,14 +55,17 @@ function send<Type extends HandoffType>(type: Type, payload: Sent<Type>, socket 
  * late would replace what has gone live meanwhile.
  */
 export const announceCaptureReady = (
-  capture: {
-    label: string | null;
-    hasAudio: boolean;
-    restore?: true;
-    question?: Pick<StartQuestion, "title" | "text" | "confirmLabel">;
-  },
+  label: string | null,
   meetingId?: string,
-) => send("capture-ready", { ...capture, id: nextId(), meetingId }, connectedSocket());
+  hasAudio = false,
+  restore?: true,
+  question?: Pick<StartQuestion, "title" | "text" | "confirmLabel">,
+) =>
+  send(
+    "capture-ready",
+    { label, hasAudio, ...(restore && { restore }), question, id: nextId(), meetingId },
+    connectedSocket(),
+  );
 export const announceCaptureReleased = (meetingId?: string, reason?: string) =>
   send("capture-released", { id: nextId(), meetingId, ...(reason && { reason }) });
 /** Returns the function that withdraws a request which still waits for the connection. */
@@ -130,3 +133,28 @@ export function subscribeHandoff(meetingId: string | undefined, handlers: Handof
   );
   return combineEnds(endChannel, hear(screenshareEvents, byEvent));
 }
+
+interface DetachedCaptureHandlers {
+  meetingId: string | undefined;
+  onReady(label: string | null, hasAudio: boolean, restore: boolean, message: Payload<"capture-ready">): void;
+  onReleased(reason?: string): void;
+}
+
+/** For the meeting: what its window has captured, and that it has it no more. */
+export const onDetachedCapture = ({ meetingId, onReady, onReleased }: DetachedCaptureHandlers) =>
+  subscribeHandoff(meetingId, {
+    "capture-ready": (message) =>
+      onReady(message.label ?? null, message.hasAudio, message.restore === true, message),
+    "capture-released": ({ reason }) => onReleased(reason),
+  });
+
+/* For the window: what its meeting asks of it. */
+
+type Handler<Type extends HandoffType> = NonNullable<HandoffHandlers[Type]>;
+
+export const onPublishRequested = (handler: Handler<"publish-requested">, meetingId?: string) =>
+  subscribeHandoff(meetingId, { "publish-requested": handler });
+export const onStopRequested = (handler: Handler<"stop-requested">, meetingId?: string) =>
+  subscribeHandoff(meetingId, { "stop-requested": handler });
+export const onProtectionChanged = (handler: Handler<"protection-changed">, meetingId?: string) =>
+  subscribeHandoff(meetingId, { "protection-changed": handler });

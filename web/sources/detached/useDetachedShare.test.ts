@@ -44,10 +44,10 @@ it("leaves a capture of an outage to the next connection, or it would pass for a
   connectWebSocket("iris");
   const announced = vi.fn();
   testSocket().on("screenshare-capture-ready", announced);
-  announceCaptureReady({ label: "Window", hasAudio: false });
+  announceCaptureReady("Window");
   expect(announced).not.toHaveBeenCalled();
   testSocket().open("a");
-  announceCaptureReady({ label: "Window", hasAudio: false, restore: true });
+  announceCaptureReady("Window", undefined, false, true);
   expect(announced).toHaveBeenCalledOnce();
   disconnectWebSocket();
 });

@@ -25,6 +25,9 @@ import { sharedStore } from "../../stores/sharedStore";
 import {
   announceCaptureReady,
   announceCaptureReleased,
+  onProtectionChanged,
+  onPublishRequested,
+  onStopRequested,
   PROTECTION_UNAVAILABLE_REASON,
   subscribeHandoff,
 } from "./handoff";
@@ -57,12 +60,8 @@ const hasCapture = () => sharedStore.get(screensharePreviewStreamAtom) !== null;
 
 function announce(meetingId: string | undefined, restore?: true): void {
   if (!hasCapture()) return;
-  const capture = {
-    label: sharedStore.get(captureLabelAtom),
-    hasAudio: sharedStore.get(captureHasAudioAtom),
-    question: openQuestion(),
-  };
-  announceCaptureReady({ ...capture, ...(restore && { restore }) }, meetingId);
+  const [label, hasAudio] = [sharedStore.get(captureLabelAtom), sharedStore.get(captureHasAudioAtom)];
+  announceCaptureReady(label, meetingId, hasAudio, restore, openQuestion());
 }
 
 /** Captures and publishes for the meeting that opened this window, as that meeting tells it to. */
@@ -102,20 +101,20 @@ export function useDetachedShare(params: ScreensharePopupParams, isSignedIn: boo
     };
     return combineEnds(
       askInMeeting(meetingId, () => announce(meetingId, true)),
+      onPublishRequested((request) => {
+        if (request.protection) adoptProtection({ ...params, ...request.protection });
+        takeRequest(request);
+        gate.request();
+        // The meeting may have missed it during an outage.
+        if (openQuestion()) announce(meetingId, true);
+      }, meetingId),
+      onStopRequested(({ isDeclined }) => {
+        gate.cancel();
+        if (isDeclined && declineQuestion()) return;
+        void stop().catch(reportScreenshareError);
+      }, meetingId),
+      onProtectionChanged(() => setOutdated(true), meetingId),
       subscribeHandoff(meetingId, {
-        "publish-requested": (request) => {
-          if (request.protection) adoptProtection({ ...params, ...request.protection });
-          takeRequest(request);
-          gate.request();
-          // The meeting may have missed it during an outage.
-          if (openQuestion()) announce(meetingId, true);
-        },
-        "stop-requested": ({ isDeclined }) => {
-          gate.cancel();
-          if (isDeclined && declineQuestion()) return;
-          void stop().catch(reportScreenshareError);
-        },
-        "protection-changed": () => setOutdated(true),
         "call-ended": () => {
           // The page that comes back has not asked it.
           declineQuestion();

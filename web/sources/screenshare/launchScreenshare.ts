@@ -106,7 +106,7 @@ async function popupUrl(platform: Platform, at?: ScreenPoint): Promise<string> {
 
 async function launchZoomScreenshare(): Promise<void> {
   // No window is open yet, and on most systems none will be.
-  getSocket()?.emit("register-popup", {});
+  getSocket()?.emit("register-popup");
   try {
     await captureHere();
   } catch (error) {

@@ -15,7 +15,7 @@ export const launched = {
 
 /** The service then tells the window when this page is gone, which it sees by the connection that registered. */
 export function registerLaunchedWindow(): void {
-  if (launched.state !== "closed") getSocket()?.emit("register-popup", {});
+  if (launched.state !== "closed") getSocket()?.emit("register-popup");
 }
 
 export function closeLaunchedWindow(): void {
@@ -66,8 +66,8 @@ function focusHandle(): boolean {
 /** Brings the detached window forward. Returns whether the click is done with that. */
 export function focusOpenPopup(): boolean {
   const isOpen = launched.handle ? focusHandle() : focusScreensharePopup();
-  // While it shares, nothing can be picked there.
-  const isSharing = isOpen ? sharedStore.get(isDetachedLiveAtom) : isSharingScreen();
+  if (isOpen) return true;
+  const isSharing = isSharingScreen();
   if (isSharing) warnAlreadySharing();
-  return isOpen || isSharing;
+  return isSharing;
 }

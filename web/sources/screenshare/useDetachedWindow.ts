@@ -22,9 +22,9 @@ import {
   announceMeetingAlive,
   announceProtectionChanged,
   keepAnnouncingMeetingAlive,
+  onDetachedCapture,
   PROTECTION_UNAVAILABLE_REASON,
   requestDetachedStop,
-  subscribeHandoff,
 } from "../detached/handoff";
 import {
   DETACHED_NOTICE,
@@ -85,8 +85,9 @@ function followDetachedWindow(meetingId: string): () => void {
   const ends = [
     keepAnnouncingMeetingAlive(meetingId),
     onEachConnection(registerLaunchedWindow),
-    subscribeHandoff(meetingId, {
-      "capture-ready": ({ id, label = null, hasAudio, restore, question }) => {
+    onDetachedCapture({
+      meetingId,
+      onReady(label, hasAudio, restore, { id, question }) {
         const capture = { label, hasAudio };
         if (openedWindows.isOutdated(id)) {
           announceProtectionChanged(meetingId);
@@ -102,7 +103,7 @@ function followDetachedWindow(meetingId: string): () => void {
         streaming.releaseOthers("detached");
         if (isOtherLive) void presentInstead("detached");
       },
-      "capture-released": ({ reason }) => {
+      onReleased(reason) {
         const wasStarting = sharedStore.get(isDetachedStartingAtom);
         setDetachedCapture(null);
         if (reason === PROTECTION_UNAVAILABLE_REASON) {
