@@ -44,6 +44,8 @@ export interface StartRequest extends Pick<StartOptions, "openLate" | "film"> {
   isRestart?: boolean;
   /** Presents what waits there. Without it, the selection is presented. */
   pipeline?: PipelineName;
+  /** Title and text of a failed switch, where more can be said of it. */
+  failureTexts?: readonly [title: string, text: string];
 }
 
 interface Start {
@@ -187,7 +189,8 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
       await callOffStart();
       if (work.isCurrent()) await startStreaming({ ...request, isRestart: true });
     } catch (error) {
-      if (isWorthShowing(error)) deps.showError(SWITCH_FAILED_TITLE, "Could not start the new stream.");
+      const texts = request.failureTexts ?? [SWITCH_FAILED_TITLE, "Could not start the new stream."];
+      if (isWorthShowing(error)) deps.showError(...texts);
       throw error;
     } finally {
       work.end();

@@ -1,11 +1,9 @@
 import { FilePlay } from "lucide-react";
-import { useState } from "react";
+import { FileUploadSidebar } from "../../sources/popover/FileUploadSidebar";
 import { ingestProgressPercent } from "../../stores/mediaPackageProgress";
 import { isPresentingAtom } from "../../stores/presentation";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { activeUploadsAtom, currentChannelAtom, mediaPackageQueueAtom } from "../../stores/uploadQueueState";
-import { PanelWaiting, useOnDemand } from "../../ui/onDemand";
-import { Popover, PopoverContent, PopoverTrigger } from "../../ui/Popover";
 import { StatusDot } from "../../ui/StatusDot";
 import { ToolbarButton } from "./ToolbarButton";
 
@@ -14,34 +12,18 @@ interface FileBufferButtonProps {
   onOpenChange: (isOpen: boolean) => void;
 }
 
-const loadSidebar = () => import("../../sources/popover/FileUploadSidebar");
-
-/** Opens the panel for presenting, which is loaded when it is first asked for. */
+/** Opens the panel for presenting. */
 export function FileBufferButton({ open, onOpenChange }: FileBufferButtonProps) {
-  const [isWanted, setWanted] = useState(false);
-  const { loaded, hasFailed } = useOnDemand(loadSidebar, isWanted || open);
   const isPresenting = useAtomValue(isPresentingAtom);
   return (
-    <Popover open={open} onOpenChange={onOpenChange}>
-      <PopoverTrigger asChild>
-        <ToolbarButton
-          title="File buffer"
-          aria-label={isPresenting ? "File buffer, presenting" : "File buffer"}
-          onPointerEnter={() => setWanted(true)}
-          onPointerLeave={() => setWanted(false)}
-          onFocus={() => setWanted(true)}
-          onBlur={() => setWanted(false)}
-        >
-          <FileBufferButtonIcon isPresenting={isPresenting} />
-        </ToolbarButton>
-      </PopoverTrigger>
-      {loaded && <loaded.FileUploadSidebar />}
-      {hasFailed && (
-        <PopoverContent side="top" aria-label="Present">
-          <PanelWaiting hasFailed />
-        </PopoverContent>
-      )}
-    </Popover>
+    <FileUploadSidebar open={open} onOpenChange={onOpenChange}>
+      <ToolbarButton
+        title="File buffer"
+        aria-label={isPresenting ? "File buffer, presenting" : "File buffer"}
+      >
+        <FileBufferButtonIcon isPresenting={isPresenting} />
+      </ToolbarButton>
+    </FileUploadSidebar>
   );
 }
 

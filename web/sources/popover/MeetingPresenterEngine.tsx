@@ -5,7 +5,6 @@ import { useUploadQueueProcessor } from "../../ingest/upload/queue/useUploadQueu
 import { useBufferedFilmSync } from "../../playback/publisher/useBufferedFilmSync";
 import { useBufferPreferencesSync } from "../../policy/useBufferPreferencesSync";
 import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
-import { webPublisherAtom } from "../../publishing/realTime/webPublisherController";
 import { heldRoomAtom, meetingDamAssetIdAtom } from "../../stores/activityState";
 import { graphicsAccelerationPromptAtom } from "../../stores/consoleState";
 import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
@@ -28,19 +27,27 @@ export function MeetingPresenterEngine() {
   // Before the panel opens: a quick click must not go out in the wrong delivery mode.
   useBufferPreferencesSync();
   useUploadQueueProcessor();
-  useBlockedRoomSegmenterSync();
   usePreparedLocalFilesSeed();
   useCloudFileEvents();
-  useWebPublisher();
+  const publisher = useWebPublisher();
   useDrmModeGuard();
   useDetachedWindow(useParams().id);
+  useBlockedRoomSegmenterSync();
   // What waits for Start was chosen for the mode of that moment, and goes live with it.
-  const isPreviewed = useAtomValue(webPublisherAtom).lifecycle.status === "preview";
-  useLockModesWhileLive(useAtomValue(isPresentationUnderWayAtom) || isPreviewed);
+  useLockModesWhileLive(useAtomValue(isPresentationUnderWayAtom) || publisher.state === "preview");
   useCaptureOnlyWithPermission();
   useEffect(leaveLostWorkspace, []);
   const [isAccelerationMissing, setAccelerationMissing] = useAtom(graphicsAccelerationPromptAtom);
   return <GraphicsAccelerationDialog open={isAccelerationMissing} onOpenChange={setAccelerationMissing} />;
+}
+
+/** Who may no longer present has no panel in which to end a capture that still waits for Start. */
+function useCaptureOnlyWithPermission(): void {
+  const { canPresent } = useAtomValue(meetingPermissionsAtom);
+  const capture = useAtomValue(readyCaptureAtom);
+  useEffect(() => {
+    if (!canPresent && capture) void streaming.release(capture.pipeline);
+  }, [canPresent, capture]);
 }
 
 /**
@@ -51,13 +58,4 @@ function useBlockedRoomSegmenterSync(): void {
   const assetId = useAtomValue(meetingDamAssetIdAtom);
   const isElsewhere = useAtomValue(heldRoomAtom)?.isElsewhere;
   useBufferedFilmSync(isElsewhere ? null : assetId);
-}
-
-/** Who may no longer present has no panel in which to end a capture that still waits for Start. */
-function useCaptureOnlyWithPermission(): void {
-  const { canPresent } = useAtomValue(meetingPermissionsAtom);
-  const capture = useAtomValue(readyCaptureAtom);
-  useEffect(() => {
-    if (!canPresent && capture) void streaming.release(capture.pipeline);
-  }, [canPresent, capture]);
 }

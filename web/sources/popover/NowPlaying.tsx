@@ -2,10 +2,9 @@ import { useId } from "react";
 import { isPresentationShownAtom } from "../../stores/presentation";
 import { QUALITY_LIMITATION_NOTES, qualityLimitationAtom } from "../../stores/qualityLimitation";
 import { useAtomValue } from "../../stores/sharedStore";
-import { streaming } from "../../streaming/streaming";
 import { PlayerRightControls } from "../controls/PlayerRightControls";
 import { NotesToggles } from "../notes/NotesToggles";
-import { liveCaptureAtom } from "../presenting/presenting";
+import { liveCaptureAtom, stopBufferedShare } from "../presenting/presenting";
 import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
 import type { ReadyItem } from "../rows/readyItem";
 import { useSecurityToggle } from "./panels/SecuritySidePanel";
@@ -33,7 +32,7 @@ export function NowPlaying({ file }: { file: ReadyItem | undefined }) {
         active
         onSelect={() => {}}
         removeLabel={item.source === "miris" ? "Stop 3D scene" : "Stop screenshare"}
-        onRemove={capture ? () => void streaming.toggleStreaming() : undefined}
+        onRemove={capture ? () => void stopBufferedShare() : undefined}
       />
       {limitation && (
         <p role="status" className="px-1.5 text-body-xs text-warning">

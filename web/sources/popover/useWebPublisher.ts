@@ -28,11 +28,12 @@ import { browserFileList, localFileListAtom } from "../../stores/browserFileList
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 
 /** Keeps the browser publisher tied to the room and to a file's playback. Mount exactly one. */
-export function useWebPublisher(): void {
-  const { lifecycle } = useAtomValue(webPublisherAtom);
+export function useWebPublisher() {
+  const { lifecycle, error } = useAtomValue(webPublisherAtom);
+  const { kind, file, fileName, previewStream } = webPublisherLifecycleView(lifecycle);
   const isInFlight = isWebPublishInFlight(lifecycle);
-  const isFile = webPublisherLifecycleView(lifecycle).kind === "file";
-  const presentedFile = isInFlight ? webPublisherLifecycleView(lifecycle).file : null;
+  const isFile = kind === "file";
+  const presentedFile = isInFlight ? file : null;
   const roomId = lifecycle.status === "publishing" ? lifecycle.roomId : null;
 
   useEffect(() => controller.registerConsumer(), []);
@@ -50,6 +51,7 @@ export function useWebPublisher(): void {
   }, [isFilePreviewed, isFileSelected]);
   useServerTimeSync();
   usePublishedFileSync(roomId, roomId ? controller.getFilePlayer() : null);
+  return { state: lifecycle.status, kind, fileName, previewStream, error, ...controller };
 }
 
 function usePublishedFileSync(roomId: string | null, filePlayer: WebFilePlayer | null): void {

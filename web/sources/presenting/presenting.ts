@@ -1,6 +1,7 @@
 import "../../publishing/realTime/webPublisherController";
 import "../../publishing/whip/screensharePublisher";
 import { MixpanelEvent } from "../../analytics/events";
+import type { LivePublishEndReason } from "../../analytics/livePublishes";
 import { mixpanelService } from "../../analytics/service";
 import {
   isPresentationUnderWayAtom,
@@ -13,6 +14,7 @@ import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
 import type { FilmStart } from "../../streaming/pipelines/pipeline";
 import { realTimeObstacleAtom, selectionObstacleAtom } from "../../streaming/protectionBlock";
 import { streaming } from "../../streaming/streaming";
+import type { StartRequest } from "../../streaming/streamingActions";
 import { CAPTURE_ROWS, type PanelPipeline } from "./captureRows";
 import { isSelectionPlayableAtom } from "./selectedUpload";
 
@@ -80,11 +82,20 @@ export function cancelCapture(pipeline: PipelineName): void {
 }
 
 /** Presents what was chosen there in the middle of a presentation, in place of what is live. */
-export async function presentInstead(pipeline: PipelineName): Promise<void> {
+export async function presentInstead(
+  pipeline: PipelineName,
+  failureTexts?: StartRequest["failureTexts"],
+): Promise<void> {
   mixpanelService.track(MixpanelEvent.MeetingRoomStartPresenting);
-  await streaming.replacePresentation({ pipeline }).catch((error: unknown) => {
+  await streaming.replacePresentation({ pipeline, failureTexts }).catch((error: unknown) => {
     console.warn("[PresentPanel] What was chosen could not be presented:", error);
   });
+}
+
+/** Takes a live capture off the air. Without a reason the presenter did, who then hears of a failure. */
+export async function stopBufferedShare(reason?: LivePublishEndReason): Promise<void> {
+  if (!sharedStore.get(liveCaptureAtom)) return;
+  await (reason ? streaming.stopStreaming(reason) : streaming.toggleStreaming());
 }
 
 /** The Present button. A film starts as its preview stands. */
