@@ -8,6 +8,7 @@ import { ProviderIcon } from "../../ui/ProviderIcon";
 import { Toggle } from "../../ui/Toggle";
 import {
   annotationWritebackEnabledAtom,
+  SEEN_BY_ALL_TEXT,
   shownAnnotationTargetAtom,
   sourceAnnotationsEnabledAtom,
   useAnnotationWritebackAvailable,
@@ -63,7 +64,7 @@ export function ShowProviderCommentsToggle({ provider, className }: NotesToggleP
     // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps presses from the row
     // biome-ignore lint/a11y/useKeyWithClickEvents: the same
     <div
-      className={mergeClassNames("flex h-8 items-center text-body-sm", className)}
+      className={mergeClassNames("py-1.5 text-body-sm", className)}
       onClick={keepFromRow}
       onPointerDown={keepFromRow}
     >
@@ -71,8 +72,9 @@ export function ShowProviderCommentsToggle({ provider, className }: NotesToggleP
         className="text-body-sm"
         checked={isOn}
         onChange={setOn}
-        label={`Show ${ANNOTATION_PROVIDER_NAMES[provider]} ${PROVIDER_COMMENT_WORDS[provider]} on the timeline, to everybody in the meeting`}
+        label={`Show ${ANNOTATION_PROVIDER_NAMES[provider]} ${PROVIDER_COMMENT_WORDS[provider]} on the timeline`}
       />
+      <p className="pl-6 text-body-xs text-ink-muted">{SEEN_BY_ALL_TEXT}</p>
     </div>
   );
 }

@@ -38,6 +38,7 @@ export const annotationWritebackEnabledAtom = storedSwitch(NOTES_TO_TOOL_KEY, fa
  * belongs to the selected file.
  */
 export const sourceAnnotationsEnabledAtom = atom(false);
+export const SEEN_BY_ALL_TEXT = "Everybody in the meeting sees them.";
 const endSharing = () => sharedStore.set(sourceAnnotationsEnabledAtom, false);
 onNextUser(endSharing);
 const isPresentedAtom = atom((get) => get(publisherRoomIdAtom) !== null);

@@ -5,7 +5,7 @@ import { requestReply } from "../../realtime/requestReply";
 import { connectedSocket, getSocket, onEachConnection } from "../../realtime/socket";
 import { ANNOTATION_PROVIDER_NAMES } from "../../stores/vocabulary";
 import { toast } from "../../ui/toast";
-import type { AnnotationTarget } from "./annotationTarget";
+import { type AnnotationTarget, SEEN_BY_ALL_TEXT } from "./annotationTarget";
 import { requestErrorText } from "./noteErrors";
 import { attachmentToJpegDataUrl } from "./noteImages";
 import { onAnnotationWritebackSaved } from "./saveDrawings";
@@ -149,8 +149,8 @@ function announce(name: string, { annotations, untimed }: SourceAnnotations): vo
   const count = annotations.length;
   const title =
     count > 0
-      ? `Showing ${count} ${name} comment${count === 1 ? "" : "s"} on the timeline, to everybody in the meeting`
+      ? `Showing ${count} ${name} comment${count === 1 ? "" : "s"} on the timeline`
       : `No timed ${name} comments on this file yet`;
   const rest = `${untimed} without a time on the media ${untimed === 1 ? "is" : "are"} not shown.`;
-  toast.info(title, untimed > 0 ? rest : undefined);
+  toast.info(title, [count > 0 && SEEN_BY_ALL_TEXT, untimed > 0 && rest].filter(Boolean).join(" "));
 }

@@ -7,6 +7,7 @@ import { damSessionActions } from "../../streaming/store/damSessions";
 export async function withDamTokenRefresh<Value>(
   provider: StorageProvider,
   call: () => Promise<Value>,
+  setTokenExpiry = damSessionActions.setTokenExpiry,
 ): Promise<Value> {
   try {
     return await call();
@@ -14,7 +15,7 @@ export async function withDamTokenRefresh<Value>(
     if (provider === "iconik" || !isUnauthorizedError(error)) throw error;
     const refreshed = await damApi.refreshToken(provider).catch(() => null);
     if (!refreshed?.success) throw error;
-    damSessionActions.setTokenExpiry(provider, refreshed.expiresAt);
+    setTokenExpiry(provider, refreshed.expiresAt);
     return call();
   }
 }
