@@ -6,7 +6,6 @@ import {
   DRM_DESCRIPTION,
   DRM_TURNS_ON_BUFFERING_NEXT_TEXT,
   HARDWARE_DRM_NOTE,
-  withoutForensicEnd,
 } from "../../policy/securityTexts";
 import { DRM_ON, useDrmMode, useProtectionToggles } from "../../policy/useProtection";
 import { isPresentingAtom } from "../../stores/presentation";
@@ -83,19 +82,23 @@ interface TurnOnDrmDialogProps {
   open: boolean;
   onOpenChange: (isOpen: boolean) => void;
   onConfirm: () => void;
-  body: string;
+  body?: string;
 }
 
-/** A protection closes ways of presenting, so it is turned on only with consent. */
-function TurnOnDrmDialog({ open, onOpenChange, onConfirm, body }: TurnOnDrmDialogProps) {
-  const { forensic } = useProtectionToggles();
+/** A protection closes ways of presenting, so it is turned on only with consent. @public */
+export function TurnOnDrmDialog({
+  open,
+  onOpenChange,
+  onConfirm,
+  body = DRM_TURNS_ON_BUFFERING_NEXT_TEXT,
+}: TurnOnDrmDialogProps) {
   if (!open) return null;
   return (
     <ConfirmDialog
       onClose={() => onOpenChange(false)}
       config={{
         title: "Turn on DRM?",
-        body: forensic ? body : withoutForensicEnd(body),
+        body,
         confirmLabel: "Turn on",
         onConfirm,
       }}

@@ -38,13 +38,11 @@ export function SecurityPanel({
         <TextWatermarkSection />
       </div>
       <div className="border-t border-line pt-3.5">
+        {!isDrmEnforced && <ForensicWatermarkSection variant={variant} />}
+        {!forensicEnforced && <DrmSection variant={variant} atMpCap={atMpCap} />}
         {showNextPresentationNote && (
-          <p className="mb-2 text-body-xs text-ink-muted">{NEXT_PRESENTATION_NOTE}</p>
+          <p className="mt-2 text-body-xs text-ink-muted">{NEXT_PRESENTATION_NOTE}</p>
         )}
-        <div>
-          {!isDrmEnforced && <ForensicWatermarkSection variant={variant} />}
-          {!forensicEnforced && <DrmSection variant={variant} atMpCap={atMpCap} />}
-        </div>
       </div>
     </div>
   );
