@@ -1,4 +1,4 @@
-import { HeadphoneOff, Headphones } from "lucide-react";
+import { Volume2, VolumeX } from "lucide-react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
@@ -6,7 +6,7 @@ import { shareAudioAtom } from "../../stores/consoleState";
 import { useAtom } from "../../stores/sharedStore";
 import { IconButton } from "../../ui/IconButton";
 
-/** What viewers hear. The loudspeaker stands for the presenter's own volume. */
+/** What viewers hear; it stands in place of the presenter's own volume. */
 export function AudioShareToggle() {
   const [shared, setShared] = useAtom(shareAudioAtom);
 
@@ -30,7 +30,7 @@ export function AudioShareToggle() {
       className="aria-pressed:bg-transparent aria-pressed:hover:bg-hover"
       onClick={handleAudioToggle}
     >
-      {shared ? <Headphones size={16} /> : <HeadphoneOff size={16} />}
+      {shared ? <Volume2 size={16} /> : <VolumeX size={16} />}
     </IconButton>
   );
 }

@@ -29,6 +29,8 @@ interface VideoControllerProps {
   onVolumeChange?: (volume: number) => void;
   onVolumeChangeEnd?: (volume: number) => void;
   disabled?: boolean;
+  /** Shows where the film is, and lets nobody move it. */
+  readOnly?: boolean;
   className?: string;
   /** Instead of the volume control; null for none. */
   volumeSlot?: ReactNode;
@@ -55,13 +57,14 @@ export function VideoController({
   onVolumeChange,
   onVolumeChangeEnd,
   disabled = false,
+  readOnly = false,
   className,
   volumeSlot,
   rightControls,
 }: VideoControllerProps) {
   const isFile = sourceType === SourceType.File || sourceType === SourceType.DAM;
   const isCapture = isCaptureSourceType(sourceType);
-  const inactive = disabled || !isFile;
+  const inactive = disabled || readOnly || !isFile;
   const scrub = useScrub({ currentTime, duration, isPlaying, isLooping, onSeek });
   const position = disabled ? 0 : scrub.position;
   const time = `${formatDurationPadded(position)} / ${formatDurationPadded(disabled ? 0 : Math.round(duration))}`;
