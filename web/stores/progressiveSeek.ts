@@ -30,6 +30,9 @@ export const progressiveSeekHandlerAtom = atom(
   },
 );
 
+/** @public */
+export const hasProgressiveSeekHandlerAtom = atom((get) => get(handlersAtom).size > 0);
+
 /** Null unless this page uploads that very file: another file's segmenter would answer with its own positions. */
 export const progressiveSeekOf = (get: Getter, assetId: string | null | undefined): ProgressiveSeek | null =>
   (assetId && get(handlersAtom).get(streamNameFromFile(assetId))) || null;

@@ -40,7 +40,8 @@ function followJumps(): () => void {
       await upload(film.anchorPos);
       await getPlaybackRecordChannel().progressive(film);
     } catch (error) {
-      if (!(error instanceof SeekSupersededError)) console.warn("[HLS] seek failed:", errorMessage(error));
+      if (!(error instanceof SeekSupersededError))
+        console.warn("[segmenter-record] seek failed:", errorMessage(error));
     }
   });
 }
