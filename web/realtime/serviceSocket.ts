@@ -6,6 +6,8 @@ type Acknowledge = (reply: unknown) => void;
 /** Sends only what the event tables describe. */
 export interface EventSender {
   readonly connected: boolean;
+  /** It has no payload. */
+  emit(event: "get-stream-viewer-counts"): unknown;
   emit<Event extends keyof ServiceEvents>(
     event: Event,
     payload: ServiceEvents[Event],

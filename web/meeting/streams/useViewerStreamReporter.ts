@@ -2,9 +2,7 @@ import { useEffect, useState } from "react";
 import { clearPendingPublishRecord } from "../../analytics/livePublishes";
 import { combineEnds } from "../../lib/combineEnds";
 import { streamViewerCountsAtom, withLoadingTimes } from "../../playback/sync/streamViewerCounts";
-import { streamEvents } from "../../realtime/events/streams";
-import { hear } from "../../realtime/hear";
-import { sendMessage, useWebSocket } from "../../realtime/socket";
+import { type MeetingEvent, useParticipantsMessages } from "../../realtime/useParticipantsMessages";
 import {
   meetingRoleAtom,
   ownPresentingRoomIdAtom,
@@ -42,28 +40,19 @@ function viewerReport(roomId: string | null, state: ReportedViewerState | null) 
   };
 }
 
-function followStreamNotices(): () => void {
-  return combineEnds(
-    hear(streamEvents, {
-      "stream-blocked": takeStreamBlocked,
-      "stream-viewer-counts": ({ counts }) => {
-        if (counts.length === 0) return;
-        const known = sharedStore.get(streamViewerCountsAtom);
-        const listed = counts.map(({ roomId, active, total, viewers = [] }) => [
-          roomId,
-          { active, total, viewers: withLoadingTimes(viewers, known[roomId]?.viewers, performance.now()) },
-        ]);
-        sharedStore.set(streamViewerCountsAtom, { ...known, ...Object.fromEntries(listed) });
-      },
-    }),
-    followPublishOutcome(),
-    clearPendingPublishRecord,
-  );
+function takeViewerCounts({ counts }: MeetingEvent<"stream-viewer-counts">): void {
+  if (counts.length === 0) return;
+  const known = sharedStore.get(streamViewerCountsAtom);
+  const listed = counts.map(({ roomId, active, total, viewers = [] }) => [
+    roomId,
+    { active, total, viewers: withLoadingTimes(viewers, known[roomId]?.viewers, performance.now()) },
+  ]);
+  sharedStore.set(streamViewerCountsAtom, { ...known, ...Object.fromEntries(listed) });
 }
 
 /** Reports this page's playback state to the service, and follows its updates about the meeting's streams. */
 export function useViewerStreamReporter(meetingId: string | undefined): void {
-  const { isConnected } = useWebSocket();
+  const { socket, isConnected, sendMessage, on, off } = useParticipantsMessages(meetingId);
   const stage = useAtomValue(stageStateAtom);
   const networkIssuesKey = useAtomValue(networkIssuesKeyAtom);
   const received = useAtomValue(receivedMediaAtom);
@@ -86,14 +75,22 @@ export function useViewerStreamReporter(meetingId: string | undefined): void {
   }, [reporter, roomId, state, issuesKey, isConnected, mediaKey]);
   useEffect(() => () => reporter.stop(), [reporter]);
 
-  useEffect(followStreamNotices, []);
+  useEffect(() => {
+    on("stream-blocked", takeStreamBlocked);
+    on("stream-viewer-counts", takeViewerCounts);
+    return () => {
+      off("stream-blocked", takeStreamBlocked);
+      off("stream-viewer-counts", takeViewerCounts);
+    };
+  }, [on, off]);
+  useEffect(() => combineEnds(followPublishOutcome(), clearPendingPublishRecord), []);
 
   const ownRoomId = useAtomValue(ownPresentingRoomIdAtom);
   const mayCount = useAtomValue(meetingRoleAtom) === "admin" || ownRoomId !== null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another own room has other viewers
   useEffect(() => {
-    if (isConnected && mayCount) sendMessage("get-stream-viewer-counts", {});
-  }, [isConnected, mayCount, ownRoomId]);
+    if (isConnected && mayCount) socket?.emit("get-stream-viewer-counts");
+  }, [socket, isConnected, mayCount, ownRoomId]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the counts belong to one meeting
   useEffect(() => () => sharedStore.set(streamViewerCountsAtom, {}), [meetingId]);
 }
