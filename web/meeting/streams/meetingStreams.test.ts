@@ -196,7 +196,7 @@ test("viewers wait for a presenter whose connection was lost, and don't take the
   close = streams.close;
   streams.takeFullList([ben]);
   streams.takeStopped("2", "ben", undefined, "seat-lost");
-  expect(info.mock.calls.flat().join()).toContain("connection was lost. Please wait.");
+  expect(info.mock.calls.flat().join()).toContain("ben stopped streaming: the connection was lost");
 });
 
 test.each<[order: string, tell: (streams: Streams) => unknown, goesOn: boolean]>([
@@ -236,7 +236,7 @@ test.each<[order: string, tell: (streams: Streams) => unknown, goesOn: boolean]>
     false,
   ],
 ])(
-  "viewers keep the last frame of a presenter who goes on, and read nothing, when %s",
+  "viewers keep the last frame of a presenter who goes on, and don't read of an end, when %s",
   async (_order, tell, goesOn) => {
     const info = vi.spyOn(toast, "info").mockReturnValue();
     const heard = vi.fn();
@@ -249,7 +249,7 @@ test.each<[order: string, tell: (streams: Streams) => unknown, goesOn: boolean]>
     info.mockClear();
     await tell(streams);
     expect(heard.mock.calls, "while the stage still has the video").toEqual([["ben", goesOn, "2"]]);
-    expect(info.mock.calls.length > 0).toBe(!goesOn);
+    expect(info.mock.calls.flat().includes("Stream Stopped")).toBe(!goesOn);
   },
 );
 

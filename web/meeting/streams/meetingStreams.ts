@@ -57,6 +57,14 @@ const SYNC_DELAY_MS = 500;
 /** The node that didn't know a room may know it again by then. */
 const NOT_FOUND_DELAY_MS = 4_000;
 const RETURN_DELAY_MS = 30_000;
+const LISTED_FOR_MS = 30_000;
+
+/** A presenting user, as the list of participants has them. */
+interface PublisherRecord extends ParticipantRecord {
+  type: "publisher";
+  /** In milliseconds of `Date.now()`, from when this page first heard of them. */
+  expiresAt: number;
+}
 
 interface MeetingStreamsDeps {
   /** Unless another meeting may see it. */
@@ -83,13 +91,14 @@ function trackOwnStart({ roomId, streamType, sourceApp }: StreamEntry): void {
 
 const mediaInfoOf = ({ mediaInfo }: StreamEntry) => mediaInfo as PublisherMediaInfo | null | undefined;
 
-const publisherRecord = (entry: StreamEntry): ParticipantRecord => ({
+const publisherRecord = (entry: StreamEntry): PublisherRecord => ({
   id: entry.userId,
   name: entry.userName,
   email: entry.userEmail ?? null,
   type: "publisher",
   servers: entry.servers,
   region: entry.servers?.[0]?.region ?? "unknown",
+  expiresAt: Date.now() + LISTED_FOR_MS,
   permissionRole: entry.permissionRole,
   streamType: entry.streamType,
 });
@@ -254,8 +263,6 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     if (former?.streamType === StreamMode.WebRTC && entry.streamType === StreamMode.DAM) {
       tellRoomEvent("force-disconnect-janus", { roomId: former.roomId });
     }
-    // Asked before the list changes, which ends the wait for it.
-    const goesOn = left !== undefined || isMovingOn(userId);
     changeStreamList(
       (held) => withStarted(held, entry),
       { type: "started", presenterId: userId },
@@ -268,7 +275,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       return;
     }
     participantsStore.addPublisher(publisherRecord(entry));
-    if (!isOwn(entry) && !goesOn) toasts.showStreamStartedToast(roomId, userId, entry.userName);
+    if (!isOwn(entry)) toasts.showStreamStartedToast(roomId, userId, entry.userName);
   };
 
   const takeStopped = (stoppedRoomId: string, publisherId?: string, cause?: string, reason?: string) => {

@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { toast } from "../../ui/toast";
 
 const SILENCE_MS = 5000;
@@ -26,7 +27,10 @@ export function createStreamToasts() {
         roomId,
         userId,
         "Stream Stopped",
-        isLost ? `${userName}'s connection was lost. Please wait.` : `${userName} stopped streaming`,
+        `${userName} stopped streaming${isLost ? ": the connection was lost. Please wait." : ""}`,
       ),
   };
 }
+
+/** For a component that announces streams itself. @public */
+export const useStreamToasts = () => useState(createStreamToasts)[0];
