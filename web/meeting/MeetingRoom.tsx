@@ -22,6 +22,7 @@ import { useOfflineRecovery } from "./session/useOfflineRecovery";
 import { WhileConnected } from "./stage/EmptyView";
 import { MainVideo } from "./stage/MainVideo";
 import type { MainVideoHandle } from "./stage/Stage";
+import { WebrtcPlaybackStateListener } from "./streams/WebrtcPlaybackStateListener";
 import { pressTargets } from "./toolbar/pressTargets";
 import { useActivePanel } from "./toolbar/useActivePanel";
 import { useOverlayAutoHide } from "./toolbar/useOverlayAutoHide";
@@ -102,6 +103,7 @@ export function MeetingRoom({ visit, onStageStarted }: MeetingRoomProps) {
         {...drawing.stroke}
         ref={videoPlayerRef}
       />
+      <WebrtcPlaybackStateListener meetingId={meetingId} />
       {RoomControls && (
         <RenderLater>
           <RoomControls

@@ -1,4 +1,5 @@
 import { atom } from "./sharedStore";
+import type { StreamRecord } from "./streamRecord";
 import type { WatchBlockReason } from "./streamRefusals";
 
 /*
@@ -96,6 +97,14 @@ export const pinModeAtom = atom((get) => {
 });
 /** A pin was asked for and not answered yet. */
 export const isPinningAtom = atom(false);
+
+export const newClientsVersion = () => Math.random().toString(36).slice(2, 8);
+/** Another text whenever the set of viewing clients has changed. */
+export const clientsVersionAtom = atom(newClientsVersion());
+
+/** What is known of a live stream that this page receives, without its media. */
+export type AvailableStream = Omit<StreamRecord, "mediaStream">;
+export const availableStreamsAtom = atom<readonly AvailableStream[]>([]);
 
 /** The latest thumbnail of each room, as a JPEG data URL. */
 export const roomThumbnailsAtom = atom<Record<string, string>>({});

@@ -7,8 +7,10 @@ import { onSourceGone } from "../../playback/sync/damClient";
 import { positionFromRecord } from "../../playback/sync/extrapolation";
 import { getPlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
 import { activeDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import { currentIdentityAtom } from "../../stores/identityState";
 import { activeRoomIdAtom, watchBlockAtom, watchRetryNonceAtom } from "../../stores/meetingRoomState";
 import { atom, followAtom, sharedStore } from "../../stores/sharedStore";
+import { meetingRoomStreams } from "../streams/meetingRoomStreams";
 import { onRoomEvent } from "../streams/roomEvents";
 import type { StreamsConnection } from "../streams/streamsConnection";
 import { onStageReachable, streamsAtom, tellStage } from "../streams/streamsState";
@@ -35,7 +37,8 @@ export function openBufferedView({ meetingId, streams }: BufferedViewDeps) {
   const connection: BufferedConnection = new BufferedConnection({
     meetingId,
     watch(roomId) {
-      const answer = streams.watchStream(roomId, getDeviceType(), getOperatingSystem());
+      const displayName = sharedStore.get(currentIdentityAtom)?.name;
+      const answer = streams.watchStream(roomId, displayName, getDeviceType(), getOperatingSystem());
       // The stage asks for the player too, but only after rendering.
       loadWithRetries(loadPlayer, () => {});
       return answer;
@@ -57,7 +60,10 @@ export function openBufferedView({ meetingId, streams }: BufferedViewDeps) {
         prefetchHlsSource(url, positionFromRecord(null, client).position === 0);
       });
     },
-    onClientChanged: () => sharedStore.set(bufferedClientAtom, connection.client),
+    onClientChanged() {
+      sharedStore.set(bufferedClientAtom, connection.client);
+      meetingRoomStreams.updateClientsVersion();
+    },
     records: getPlaybackRecordChannel(),
     tracker: sharedStaleSourceTracker,
   });

@@ -3,10 +3,11 @@ import { gaConfigApi } from "../../api/gaConfigApi";
 import { iceServersApi } from "../../api/iceServersApi";
 import { getDeviceType, getOperatingSystem, hasWebRTC } from "../../platform/platform";
 import type { WatchAnswer } from "../../realtime/events/streams";
-import { currentUserIdAtom } from "../../stores/identityState";
+import { currentIdentityAtom, currentUserIdAtom } from "../../stores/identityState";
 import { activeRoomIdAtom, watchRetryNonceAtom } from "../../stores/meetingRoomState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { startWorkerAhead } from "../../webrtc/frames/ptsTracker";
+import { meetingRoomStreams } from "../streams/meetingRoomStreams";
 import { onRoomEvent } from "../streams/roomEvents";
 import { onStageReachable, streamsAtom, tellStage } from "../streams/streamsState";
 import { isBlockingWatchError } from "../streams/watchErrors";
@@ -18,7 +19,12 @@ import { LiveConnection, type LiveTarget } from "./liveConnection";
 export const liveErrorAtom = atom<Error | null>(null);
 
 interface LiveViewDeps {
-  watchStream(roomId: string, deviceType?: string, operatingSystem?: string): Promise<WatchAnswer>;
+  watchStream(
+    roomId: string,
+    displayName?: string,
+    deviceType?: string,
+    operatingSystem?: string,
+  ): Promise<WatchAnswer>;
   reportNoPublisher(roomId: string): void;
 }
 
@@ -29,6 +35,8 @@ const liveTargetAtom = atom(
     activeRoomId: get(activeRoomIdAtom),
   }),
 );
+
+export type LiveView = ReturnType<typeof openLiveView>;
 
 export interface LiveRoom {
   readonly roomId: string;
@@ -44,11 +52,15 @@ export function openLiveView({ watchStream, reportNoPublisher }: LiveViewDeps) {
     canReceive: hasWebRTC(),
     createClient: () => new JanusViewerClient(),
     fetchToken: () => authApi.getJanusToken().then(({ token }) => token),
-    watch: (roomId) => watchStream(roomId, getDeviceType(), getOperatingSystem()),
+    watch: (roomId) =>
+      watchStream(roomId, sharedStore.get(currentIdentityAtom)?.name, getDeviceType(), getOperatingSystem()),
     isRefusal: isBlockingWatchError,
     reportNoPublisher,
     firstPicture: firstPictureTracker,
-    onClientChanged: () => sharedStore.set(liveRoomAtom, connection.current),
+    onClientChanged() {
+      sharedStore.set(liveRoomAtom, connection.current);
+      meetingRoomStreams.updateClientsVersion();
+    },
     onGivenUp: (roomId) => tellStage({ type: "givenUp", roomId }),
     onReached: () => tellStage({ type: "reachable" }),
     onError: (error) => sharedStore.set(liveErrorAtom, error),

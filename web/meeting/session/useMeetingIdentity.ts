@@ -5,6 +5,7 @@ export function useMeetingIdentity() {
   const identity = useAtomValue(currentIdentityAtom);
   return {
     userId: identity?.id,
+    userName: identity?.name,
     isGuest: identity?.isGuest ?? false,
     isAuthenticated: identity !== null,
   };

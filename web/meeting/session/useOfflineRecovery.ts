@@ -32,12 +32,19 @@ function useOfflineNotice(isOnline: boolean, hasStage: boolean): void {
 
 interface OfflineRecovery {
   cleanupWebRTCClients(): void;
-  connectAgain(): void;
+  tryLiveStreamAgain(): void;
+  recoverBufferedClients(): void;
   hasStage: boolean;
 }
 
 /** Lets go of the live streams when the network is lost, and connects again when it is back. */
-export function useOfflineRecovery({ cleanupWebRTCClients, connectAgain, hasStage }: OfflineRecovery): void {
-  const { isOnline } = useInternetStatus({ onOffline: cleanupWebRTCClients, onReconnect: connectAgain });
-  useOfflineNotice(isOnline, hasStage);
+export function useOfflineRecovery(room: OfflineRecovery): void {
+  const { isOnline } = useInternetStatus({
+    onOffline: room.cleanupWebRTCClients,
+    onReconnect() {
+      room.tryLiveStreamAgain();
+      room.recoverBufferedClients();
+    },
+  });
+  useOfflineNotice(isOnline, room.hasStage);
 }

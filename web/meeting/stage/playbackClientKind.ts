@@ -13,7 +13,7 @@ export const isOwnCaptureShownAtom = atom((get) => {
   if (!get(isOwnRoomShownAtom)) return false;
   const roomId = get(activeRoomIdAtom);
   const room = get(streamListAtom).videoRooms.find(({ id }) => id === roomId);
-  return room?.streamType === StreamMode.BufferedScreenshare || isCaptureSourceType(room?.sourceType);
+  return room?.stream_type === StreamMode.BufferedScreenshare || isCaptureSourceType(room?.sourceType);
 });
 
 /** Which kind of synchronised file the active room's client shows, if any. */

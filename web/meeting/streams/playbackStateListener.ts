@@ -1,3 +1,4 @@
+import { combineEnds } from "../../lib/combineEnds";
 import { frameDurationsOf } from "../../playback/sync/frameMath";
 import { playbackRegistry } from "../../playback/sync/playbackRegistry";
 import {
@@ -5,7 +6,9 @@ import {
   roomPlaybackStatesAtom,
   setRoomPlaybackState,
 } from "../../playback/sync/playbackState";
-import type { WebrtcPlaybackState } from "../../realtime/events/streams";
+import { publisherEvents } from "../../realtime/events/publisher";
+import { streamEvents, type WebrtcPlaybackState } from "../../realtime/events/streams";
+import { hear } from "../../realtime/hear";
 import { sharedStore } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
 import { notePlaybackNews } from "./watchAnswers";
@@ -13,7 +16,7 @@ import { notePlaybackNews } from "./watchAnswers";
 const FILE_SOURCES: readonly string[] = [SourceType.File, SourceType.DAM];
 
 /** Takes what the presenter of a real-time file reports. */
-export function takePlaybackState(state: WebrtcPlaybackState): void {
+function takePlaybackState(state: WebrtcPlaybackState): void {
   const { roomId, currentTime = 0, duration = 0, isPlaying = false, isLooping = false, sourceType } = state;
   notePlaybackNews(roomId);
   if (state.cleared) {
@@ -36,8 +39,26 @@ export function takePlaybackState(state: WebrtcPlaybackState): void {
 }
 
 /** Of another source than a file there is nothing to follow. */
-export function takeSourceSwitch(roomId: string, sourceType: string | undefined): void {
+function takeSourceSwitch({ roomId, sourceType }: { roomId: string; sourceType?: string }): void {
   if (sourceType && !FILE_SOURCES.includes(sourceType.toLowerCase())) clearRoomPlayback(roomId);
+}
+
+let holders = 0;
+let stopHearing = () => {};
+
+/** Keeps the playback states current until everybody who asked for that has ended it. */
+export function followPlaybackStates(): () => void {
+  holders += 1;
+  if (holders === 1) {
+    stopHearing = combineEnds(
+      hear(streamEvents, { "webrtc-playback-state": takePlaybackState }),
+      hear(publisherEvents, { "switch-source": takeSourceSwitch }),
+    );
+  }
+  return () => {
+    holders -= 1;
+    if (holders === 0) stopHearing();
+  };
 }
 
 /** Another meeting has other rooms. */

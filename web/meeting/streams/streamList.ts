@@ -1,11 +1,23 @@
 import type { RoomWatermark, StreamEntry, WatchAnswer } from "../../realtime/events/streams";
 
-/** The service's watch response, cached so that the room can be watched again without waiting. */
+/**
+ * The service's watch response, in the form of its room records, cached so that the room can be watched again without
+ * waiting.
+ */
 export interface VideoRoomRecord
-  extends Pick<WatchAnswer, "userId" | "streamType" | "server" | "damMetadata" | "mirisMetadata"> {
+  extends Pick<WatchAnswer, "server" | "damMetadata" | "mirisMetadata" | "sourceType"> {
   id: string;
+  video_room_id: string;
+  user_id: string;
+  zoom_meeting_id: null;
+  teams_meeting_id: null;
+  meet_meeting_id: null;
+  stream_type: WatchAnswer["streamType"];
   pin: string;
-  sourceType?: string | null;
+  bitrate_config: string;
+  fps_config: string;
+  resolution_config: string;
+  audio_enabled: boolean;
 }
 
 /** The meeting's streams, as last reported by the service. */
@@ -141,7 +153,24 @@ export function withWatermark(list: StreamList, roomId: string, watermark: RoomW
 
 export function withVideoRoom(list: StreamList, answer: WatchAnswer): StreamList {
   const { roomId: id, userId, pin, streamType, server, damMetadata, mirisMetadata, sourceType } = answer;
-  const record = { id, userId, pin: pin ?? "", streamType, server, damMetadata, mirisMetadata, sourceType };
+  const record: VideoRoomRecord = {
+    id,
+    video_room_id: id,
+    user_id: userId,
+    zoom_meeting_id: null,
+    teams_meeting_id: null,
+    meet_meeting_id: null,
+    stream_type: streamType,
+    pin: pin ?? "",
+    server,
+    damMetadata,
+    mirisMetadata,
+    bitrate_config: "",
+    fps_config: "",
+    resolution_config: "",
+    audio_enabled: true,
+    sourceType,
+  };
   return { ...list, videoRooms: [...list.videoRooms.filter((one) => one.id !== id), record] };
 }
 

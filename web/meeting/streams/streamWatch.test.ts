@@ -22,8 +22,10 @@ function openWatch({ isConnected = true, isKnown = false, isListCurrent = true }
     isConnected: () => isConnected,
     isListCurrent: () => isListCurrent,
     requestList: () => void sent.push("list"),
-    send: ({ roomId }) => void sent.push(roomId),
+    sendMessage: ({ roomId }) => void sent.push(roomId),
     recordOf: () => (isKnown ? record : null),
+    onStreamReady() {},
+    onWatchError() {},
   });
   return { ...watch, sent };
 }
@@ -74,7 +76,7 @@ test.each([
 ])("the refusal %s is final: %s", async (code, isFinal) => {
   const { watchStream, takeRefusal } = openWatch();
   const refused = watchStream("7").catch((error: unknown) => error);
-  takeRefusal("7", "No", code);
+  takeRefusal({ roomId: "7", error: "No", code });
   expect(isBlockingWatchError(await refused)).toBe(isFinal);
 });
 

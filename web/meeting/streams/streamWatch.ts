@@ -1,12 +1,14 @@
 import type { WatchAnswer } from "../../realtime/events/streams";
 import { StreamMode } from "../../stores/vocabulary";
 import type { VideoRoomRecord } from "./streamList";
+import type { WatchRefusal } from "./watchBlock";
 import { WatchStreamError } from "./watchErrors";
 
 const ANSWER_LIMIT_MS = 20_000;
 
 export interface WatchRequest {
   roomId: string;
+  displayName?: string;
   deviceType?: string;
   operatingSystem?: string;
 }
@@ -16,9 +18,12 @@ interface StreamWatchDeps {
   /** False from a new connection on until its first list has come. */
   isListCurrent: () => boolean;
   requestList: () => void;
-  send: (request: WatchRequest) => void;
+  sendMessage: (request: WatchRequest) => void;
   /** What an earlier response said of the room. */
   recordOf: (roomId: string) => VideoRoomRecord | null;
+  /** Called for every answer, also for one that nobody waits for any more. */
+  onStreamReady: (answer: WatchAnswer) => void;
+  onWatchError: (refusal: WatchRefusal) => void;
 }
 
 interface PendingWatch {
@@ -29,14 +34,14 @@ interface PendingWatch {
 }
 
 function answerFromRecord(record: VideoRoomRecord | null): WatchAnswer | null {
-  if (!record?.server?.wsUrl || record.streamType !== StreamMode.WebRTC) return null;
-  const { id, userId, pin, streamType, server, damMetadata } = record;
+  if (!record?.server?.wsUrl || record.stream_type !== StreamMode.WebRTC) return null;
+  const { id, user_id: userId, pin, stream_type: streamType, server, damMetadata } = record;
   return { roomId: id, userId, pin, streamType, server: { wsUrl: server.wsUrl }, damMetadata };
 }
 
 /** Requests permission to watch rooms; concurrent callers share one request. */
 export function createStreamWatch(deps: StreamWatchDeps) {
-  const { isConnected, isListCurrent, requestList, send, recordOf } = deps;
+  const { isConnected, isListCurrent, requestList, sendMessage, recordOf } = deps;
   const pending = new Map<string, PendingWatch>();
 
   const finish = (roomId: string | null | undefined, settle: (watch: PendingWatch) => void) => {
@@ -66,11 +71,16 @@ export function createStreamWatch(deps: StreamWatchDeps) {
   };
 
   return {
-    watchStream(roomId: string, deviceType?: string, operatingSystem?: string): Promise<WatchAnswer> {
-      const request = { roomId, deviceType, operatingSystem };
+    watchStream(
+      roomId: string,
+      displayName?: string,
+      deviceType?: string,
+      operatingSystem?: string,
+    ): Promise<WatchAnswer> {
+      const request = { roomId, displayName, deviceType, operatingSystem };
       const running = pending.get(roomId);
       if (running) {
-        send(request);
+        sendMessage(request);
         return running.answer;
       }
       if (!isConnected()) return Promise.reject(new Error("WebSocket not connected"));
@@ -79,16 +89,21 @@ export function createStreamWatch(deps: StreamWatchDeps) {
         requestList();
         return Promise.reject(new Error("The list of streams is older than the connection"));
       }
-      send(request);
+      sendMessage(request);
       // What the record says is enough to begin with; the service's response brings what has changed since.
       const known = answerFromRecord(recordOf(roomId));
       return known ? Promise.resolve(known) : waitForAnswer(roomId);
     },
 
-    takeAnswer: (answer: WatchAnswer) => finish(answer.roomId, ({ resolve }) => resolve(answer)),
+    takeAnswer(answer: WatchAnswer): void {
+      finish(answer.roomId, ({ resolve }) => resolve(answer));
+      deps.onStreamReady(answer);
+    },
 
-    takeRefusal: (roomId: string | null | undefined, error: string, code?: string | null) =>
-      finish(roomId, ({ reject }) => reject(new WatchStreamError(error, code))),
+    takeRefusal(refusal: WatchRefusal): void {
+      finish(refusal.roomId, ({ reject }) => reject(new WatchStreamError(refusal.error, refusal.code)));
+      deps.onWatchError(refusal);
+    },
 
     /** The responses would have come over the connection that has ended. */
     noteChannelLost: () => rejectAll("WebSocket not connected"),

@@ -4,14 +4,13 @@ import { publisherEvents } from "../../realtime/events/publisher";
 import { streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
 import { connectedSocket, getSocket, onEachConnection } from "../../realtime/socket";
-import { currentIdentityAtom } from "../../stores/identityState";
 import { stageRoomAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { NEW_NODE_MS } from "../../stores/serviceDelays";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
 import { endUnlessSeen } from "../../streaming/seat/refusedPresentation";
 import { openMeetingStreams } from "./meetingStreams";
-import { forgetPlaybackStates, takePlaybackState, takeSourceSwitch } from "./playbackStateListener";
+import { followPlaybackStates, forgetPlaybackStates } from "./playbackStateListener";
 import { tellRoomEvent } from "./roomEvents";
 import { entryOfRoom } from "./streamList";
 import { streamListAtom } from "./streamsState";
@@ -40,16 +39,17 @@ export function openStreamsConnection() {
     isConnected: () => connectedSocket() !== null,
     isListCurrent: () => sharedStore.get(stageRoomAtom).isCurrent,
     requestList,
-    send(request) {
+    sendMessage(request) {
       noteWatchRequest(request.roomId);
-      const displayName = sharedStore.get(currentIdentityAtom)?.name;
-      getSocket()?.emit("watch-stream", { ...request, displayName });
+      getSocket()?.emit("watch-stream", request);
     },
     recordOf(roomId) {
       // Its presenter may have gone on with a film in the same room, which the record doesn't describe.
       const listed = entryOfRoom(sharedStore.get(streamListAtom), roomId);
       return listed?.streamType === StreamMode.WebRTC ? getVideoRoom(roomId) : null;
     },
+    onStreamReady: takeWatchAnswer,
+    onWatchError: (refusal) => takeWatchRefusal(refusal, streams),
   });
   const streams = openMeetingStreams({ requestList, endOwnPresentation: endUnlessSeen });
   sharedStore.set(watchBlockAtom, null);
@@ -75,24 +75,15 @@ export function openStreamsConnection() {
       "stream-info-updated": streams.takeInfo,
       "watermark-updated": ({ roomId, text, positionX, positionY, size }) =>
         takeWatermark(roomId, { text, position: { x: positionX, y: positionY }, size }),
-      "stream-ready": (answer) => {
-        watch.takeAnswer(answer);
-        takeWatchAnswer(answer);
-      },
-      "watch-stream-error": (refusal) => {
-        watch.takeRefusal(refusal.roomId, refusal.error, refusal.code);
-        takeWatchRefusal(refusal, streams);
-      },
-      "webrtc-playback-state": takePlaybackState,
+      "stream-ready": watch.takeAnswer,
+      "watch-stream-error": watch.takeRefusal,
       "miris-shared-orientation-control": ({ roomId, sharedOrientationControl }) =>
         streams.takeSharedOrientation(roomId, sharedOrientationControl),
     }),
     hear(publisherEvents, {
-      "switch-source": ({ roomId, sourceType }) => {
-        streams.takeSwitch(roomId, sourceType);
-        takeSourceSwitch(roomId, sourceType);
-      },
+      "switch-source": ({ roomId, sourceType }) => streams.takeSwitch(roomId, sourceType),
     }),
+    followPlaybackStates(),
     hear(playbackEvents, {
       "dam-source-changed": ({ roomId, damStats }) => damStats && streams.takeFilm(roomId, damStats),
     }),

@@ -9,7 +9,8 @@ import { onRoomEvent } from "./roomEvents";
  */
 export function useMirisWatch(
   streams: readonly StreamEntry[],
-  watchStream: (roomId: string) => Promise<WatchAnswer>,
+  watchStream: (roomId: string, displayName?: string) => Promise<WatchAnswer>,
+  displayName?: string,
 ): void {
   const asked = useRef(new Set<string>());
   useEffect(() => {
@@ -20,7 +21,7 @@ export function useMirisWatch(
       for (const { roomId } of scenes) {
         if (rooms.has(roomId)) continue;
         rooms.add(roomId);
-        watchStream(roomId).catch((error: unknown) => {
+        watchStream(roomId, displayName).catch((error: unknown) => {
           console.warn(`[useMirisWatch] watch-stream failed for ${roomId}:`, error);
           rooms.delete(roomId);
         });
@@ -37,5 +38,5 @@ export function useMirisWatch(
       if (closedRoomId) rooms.delete(closedRoomId);
     });
     return () => mounted.abort();
-  }, [streams, watchStream]);
+  }, [streams, watchStream, displayName]);
 }

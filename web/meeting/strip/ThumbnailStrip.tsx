@@ -9,6 +9,7 @@ import { mergeClassNames } from "../../ui/mergeClassNames";
 import { liveRoomAtom } from "../live/liveView";
 import type { RoomClient } from "../stage/stageSource";
 import { useStreamClient } from "../stage/useStreamClient";
+import { useMeetingRoomStreams } from "../streams/meetingRoomStreams";
 import { Thumbnail } from "./Thumbnail";
 
 const CAROUSEL_OPTIONS = { align: "center", loop: true } as const;
@@ -24,28 +25,27 @@ interface ThumbnailStripProps {
   onSelect(roomId: string): void;
 }
 
-const reportStreams = (streams: readonly object[]) =>
-  mixpanelService.track(MixpanelEvent.MeetingRoomListStreamsUpdated, { streams });
-
-/** Reports the live stream that this page receives, once for each. */
-function useStreamReports(): void {
+/** Lists the live stream that this page receives. */
+function useReceivedStream(): void {
+  const { addAvailableStream, removeAvailableStream } = useMeetingRoomStreams();
   const received = useStreamClient(useAtomValue(liveRoomAtom)?.client ?? null);
   const id = received?.id;
-  const reportNew = useEffectEvent(() => {
-    const { mediaStream: _notData, ...stream } = received ?? {};
-    reportStreams([stream]);
+  const addReceived = useEffectEvent(() => {
+    if (!received) return;
+    const { mediaStream: _notData, ...stream } = received;
+    addAvailableStream(stream);
   });
   useEffect(() => {
     if (!id) return;
-    reportNew();
-    return () => reportStreams([]);
-  }, [id]);
+    addReceived();
+    return () => removeAvailableStream(id);
+  }, [id, removeAvailableStream]);
 }
 
 /** A tile for each presentation, across the top of the room. For those who may pin. */
 export function ThumbnailStrip({ clients, streams, watermarks, showOverlay, onSelect }: ThumbnailStripProps) {
   const hasArrows = !usePlatformDetection().isMobileOrTablet;
-  useStreamReports();
+  useReceivedStream();
   return (
     <div
       data-testid="thumbnail-strip"

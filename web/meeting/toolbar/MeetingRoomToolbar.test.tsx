@@ -14,7 +14,7 @@ import type { SourceType } from "../../stores/vocabulary";
 import type { DrawingControls } from "../annotations/useDrawingControls";
 import { createPlaybackRequestStore } from "../controlRequests/playbackRequestStore";
 import type { RoomClient } from "../stage/stageSource";
-import { NO_STREAMS } from "../streams/streamList";
+import { NO_STREAMS, withVideoRoom } from "../streams/streamList";
 import { changeStreamList } from "../streams/streamsState";
 import { MeetingRoomToolbar } from "./MeetingRoomToolbar";
 
@@ -90,9 +90,9 @@ it.each<[string, boolean, { own?: SourceType; hasHeard?: true; isSilent?: true; 
   "keeps the loudspeaker on the picture or not: %s",
   (_when, isKept, { own, hasHeard, isSilent, happens }) => {
     const stream = { roomId: "71", userId: "tess", userName: "Tess", streamType: "webrtc" } as const;
-    const room = { ...stream, id: "71", pin: "", sourceType: own };
     sharedStore.set(userCell, { id: own ? "tess" : "noel", email: "" });
-    changeStreamList(() => ({ ...NO_STREAMS, isLoading: false, streams: [stream], videoRooms: [room] }));
+    const list = { ...NO_STREAMS, isLoading: false, streams: [stream] };
+    changeStreamList(() => withVideoRoom(list, { ...stream, sourceType: own }));
     sharedStore.set(mutedAtom, !hasHeard);
     const client = new DAMClient({ roomId: "71" });
     client.setHasAudio(!isSilent);

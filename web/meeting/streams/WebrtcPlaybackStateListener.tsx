@@ -1,0 +1,13 @@
+import { useEffect } from "react";
+import { followPlaybackStates } from "./playbackStateListener";
+
+/** Follows the real-time files of a meeting. Its connection has begun with that before the interface is there. */
+function useWebrtcPlaybackStateListener(meetingId: string): void {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another meeting has other rooms
+  useEffect(followPlaybackStates, [meetingId]);
+}
+
+export function WebrtcPlaybackStateListener({ meetingId }: { meetingId: string }) {
+  useWebrtcPlaybackStateListener(meetingId);
+  return null;
+}
