@@ -1,10 +1,11 @@
 import { signInIntent } from "../../account/signInIntent";
 import { hostCapabilities } from "../../platform/platform";
 import { settings } from "../../platform/settings";
-import { DrmUnsupportedScreen } from "../../playback/protected/DrmUnsupportedScreen";
+import { useBrowserHandOff } from "../../playback/protected/useBrowserHandOff";
 import { type WatchBlock, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { STREAM_REFUSALS } from "../../stores/streamRefusals";
+import { Button } from "../../ui/Button";
 import { StageNotice } from "../../ui/StageNotice";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
 import { useGuestSignIn } from "../session/useGuestSignIn";
@@ -21,8 +22,7 @@ export function BlockScreen({ block: { reason, message } }: { block: WatchBlock 
     case "drm_check_failed":
       return <DrmCheckFailedScreen message={message} />;
     case "hardware_drm_unsupported":
-      // The frame of a meeting client refuses key systems that the device has.
-      return hostCapabilities().isMeetingClient ? <DrmUnsupportedScreen /> : <HardwareDrmUnsupportedScreen />;
+      return <HardwareDrmUnsupportedScreen />;
     default:
       return reason satisfies never;
   }
@@ -76,15 +76,25 @@ function DrmCheckFailedScreen({ message }: { message?: string }) {
   );
 }
 
+const DRM_HELP_URL = settings.drmHelpUrl;
+
 function HardwareDrmUnsupportedScreen() {
   const { body } = getStreamBlockMessage("hardware_drm_unsupported");
-  const learnMore = () => window.open(settings.drmHelpUrl, "_blank", "noopener,noreferrer");
+  const { label, ...handOff } = useBrowserHandOff("Continue to the presentation");
+  const learnMore = () => window.open(DRM_HELP_URL, "_blank", "noopener,noreferrer");
   return (
     <StageNotice
       role="alert"
       icon={<img src="/themed/dark/tessavon-icon-logo.svg" alt="Tessavon" className="size-12" />}
       body={body}
       action={{ label: "Learn more", onClick: learnMore }}
-    />
+    >
+      {/* The frame of a meeting client refuses key systems that the device has. */}
+      {hostCapabilities().isMeetingClient && (
+        <Button className="mt-4" {...handOff}>
+          {label}
+        </Button>
+      )}
+    </StageNotice>
   );
 }
