@@ -1,3 +1,5 @@
+import { Ban } from "lucide-react";
+import { createElement } from "react";
 import type * as z from "zod/mini";
 import type { streamEvents } from "../../realtime/events/streams";
 import { SEAT_LIFE_MS } from "../../stores/serviceDelays";
@@ -92,9 +94,11 @@ export const showAudienceGone = () =>
   );
 
 export function showStreamSuperseded(reason: string | null | undefined): void {
-  const why =
-    reason === "meeting-disconnected" ? "you left the meeting" : "you started streaming from another device";
-  showStopped(`Your stream was stopped because ${why}.`);
+  showStopped(
+    reason === "meeting-disconnected"
+      ? "Your stream was stopped because you left the meeting."
+      : "Your stream was stopped because you started streaming from another device.",
+  );
 }
 
 const BLOCKED_GROUP = "stream-blocked";
@@ -113,7 +117,8 @@ export function showStreamBlocked({ code, reason, message }: Notice<"stream-bloc
   const { title, body } = code
     ? getStreamBlockMessage(code, { reason: reason ?? undefined })
     : { title: "Permissions denied", body: message ?? "Ask an admin of the meeting to let you present." };
-  toast.error(title, body, { group: BLOCKED_GROUP });
+  const customIcon = createElement(Ban, { size: 20, strokeWidth: 1.75, className: "text-danger" });
+  toast.error(title, body, { group: BLOCKED_GROUP, customIcon });
 }
 
 export const showPermissionUpdate = (text: string) =>
