@@ -17,7 +17,7 @@ export interface HealthFacts {
   /** False in hidden pages and for a moment after: nothing there proves that media is stale. */
   isPageActive: boolean;
   stream: Pick<StreamRecord, "hasVideo" | "hasAudio" | "isConnecting" | "isLoading"> | null;
-  activity: Omit<MediaActivity, "lastInboundBytes" | "lastFramesDecoded">;
+  activity: MediaActivity;
 }
 
 /** For a look at what arrives that was taken just now. */

@@ -11,7 +11,7 @@ import { janusRegionFromUrl } from "../../webrtc/janusRegion";
 import type { JanusSession, JanusSessionEvents } from "../../webrtc/janusSession";
 import type { FirstPictureSnapshot } from "./firstPictureTracker";
 import { decodeFreezeProps, reportViewerBlack } from "./frameReports";
-import { MediaProbe } from "./mediaProbe";
+import { type MediaActivity, MediaProbe } from "./mediaProbe";
 import { ReceivingConnection } from "./receivingConnection";
 import {
   askVideoRoom,
@@ -46,7 +46,7 @@ export interface JanusSubscriberDeps {
 }
 
 /** The viewer's end of one live stream. It never reconnects: whatever is beyond repair ends its session. */
-export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
+export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> implements MediaActivity {
   roomId = "";
   bweEstimate = 0;
   bweAckedRate = 0;
@@ -101,10 +101,23 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     return this.subscription?.connection ?? null;
   }
 
+  get mediaConnectedAt(): number {
+    return this.probe.mediaConnectedAt;
+  }
+  get lastInboundActivityAt(): number {
+    return this.probe.lastInboundActivityAt;
+  }
+  get lastDecodeActivityAt(): number {
+    return this.probe.lastDecodeActivityAt;
+  }
+  get hasVideoInbound(): boolean {
+    return this.probe.hasVideoInbound;
+  }
+
   firstPictureSnapshot(): Omit<FirstPictureSnapshot, "connected"> {
     const iceState = this.getPeerConnection()?.iceConnectionState;
     const janusRegion = janusRegionFromUrl(this.session.getServerUrl());
-    const { lastInboundBytes, lastFramesDecoded } = this.probe.activity;
+    const { lastInboundBytes, lastFramesDecoded } = this.probe;
     return {
       bytesReceived: lastInboundBytes,
       framesDecoded: lastFramesDecoded,
@@ -174,13 +187,13 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     this.isSubscribing = true;
     this.probe.stopFreshnessProbe();
     try {
-      await this.openSubscription(feedId, publisherName);
+      await this._doSubscribe(feedId, publisherName);
     } finally {
       this.isSubscribing = false;
     }
   }
 
-  private async openSubscription(feedId: number, publisherName: string): Promise<void> {
+  private async _doSubscribe(feedId: number, publisherName: string): Promise<void> {
     this.leaveFeed();
     const { roomId, session } = this;
     const record: StreamRecord = {

@@ -36,26 +36,20 @@ export interface MediaProbeDeps {
 
 /** Times of `performance.now()`, which no clock that is set can move; 0 for what has not happened yet. */
 export interface MediaActivity {
-  mediaConnectedAt: number;
-  lastInboundActivityAt: number;
-  lastDecodeActivityAt: number;
-  hasVideoInbound: boolean;
-  lastInboundBytes: number;
-  lastFramesDecoded: number;
+  readonly mediaConnectedAt: number;
+  readonly lastInboundActivityAt: number;
+  readonly lastDecodeActivityAt: number;
+  readonly hasVideoInbound: boolean;
 }
 
-const NO_ACTIVITY: MediaActivity = {
-  mediaConnectedAt: 0,
-  lastInboundActivityAt: 0,
-  lastDecodeActivityAt: 0,
-  hasVideoInbound: false,
-  lastInboundBytes: 0,
-  lastFramesDecoded: 0,
-};
-
 /** Sees by the connection's counters whether media still arrives and is still decoded. */
-export class MediaProbe {
-  activity: MediaActivity = { ...NO_ACTIVITY };
+export class MediaProbe implements MediaActivity {
+  lastInboundBytes = 0;
+  lastFramesDecoded = 0;
+  private _mediaConnectedAt = 0;
+  private _lastInboundActivityAt = 0;
+  private _lastDecodeActivityAt = 0;
+  private _hasVideoInbound = false;
   private freezeReported = false;
   private viewerFlow = BLACK_DETECTOR_INITIAL;
   private lastVideo: StatsEntry | undefined;
@@ -64,8 +58,21 @@ export class MediaProbe {
 
   constructor(private readonly deps: MediaProbeDeps) {}
 
+  get mediaConnectedAt(): number {
+    return this._mediaConnectedAt;
+  }
+  get lastInboundActivityAt(): number {
+    return this._lastInboundActivityAt;
+  }
+  get lastDecodeActivityAt(): number {
+    return this._lastDecodeActivityAt;
+  }
+  get hasVideoInbound(): boolean {
+    return this._hasVideoInbound;
+  }
+
   noteConnected(): void {
-    this.activity.mediaConnectedAt ||= performance.now();
+    this._mediaConnectedAt ||= performance.now();
   }
 
   /** The connection won't be read any more: as nothing seems to arrive, its client is replaced soon. */
@@ -78,40 +85,48 @@ export class MediaProbe {
   }
 
   stopFreshnessProbe(): void {
-    const owed = pendingBlackReport(this.viewerFlow, performance.now());
-    if (owed) this.deps.onBlackFrame({ report: owed, video: this.lastVideo });
-    this.activity = { ...NO_ACTIVITY };
+    this.flushViewerBlack();
+    this.lastInboundBytes = 0;
+    this.lastFramesDecoded = 0;
+    this._mediaConnectedAt = 0;
+    this._lastInboundActivityAt = 0;
+    this._lastDecodeActivityAt = 0;
+    this._hasVideoInbound = false;
     this.freezeReported = false;
     this.viewerFlow = BLACK_DETECTOR_INITIAL;
     this.lastVideo = undefined;
     this.freshnessProbeErrorCount = 0;
   }
 
+  private flushViewerBlack(): void {
+    const owed = pendingBlackReport(this.viewerFlow, performance.now());
+    if (owed) this.deps.onBlackFrame({ report: owed, video: this.lastVideo });
+  }
+
   probeFreshness(report: RTCStatsReport, now = performance.now()): void {
-    const { activity } = this;
     this.freshnessProbeErrorCount = 0;
     const video = lastOf(statsEntries(report), "inbound-rtp", "video");
     const { bytes: bytesReceived, frames: framesDecoded } = receptionProgress(report);
 
-    if (bytesReceived > activity.lastInboundBytes) {
-      activity.lastInboundBytes = bytesReceived;
-      activity.lastInboundActivityAt = now;
+    if (bytesReceived > this.lastInboundBytes) {
+      this.lastInboundBytes = bytesReceived;
+      this._lastInboundActivityAt = now;
     }
-    activity.hasVideoInbound = video !== undefined;
+    this._hasVideoInbound = video !== undefined;
     if (pageVisibility.isPageHidden()) this.viewerFlow = BLACK_DETECTOR_INITIAL;
     else if (video) this.trackViewerFlow(report, video, now);
     if (!video) return;
 
     this.lastVideo = video;
-    if (framesDecoded > activity.lastFramesDecoded) {
-      activity.lastFramesDecoded = framesDecoded;
-      activity.lastDecodeActivityAt = now;
+    if (framesDecoded > this.lastFramesDecoded) {
+      this.lastFramesDecoded = framesDecoded;
+      this._lastDecodeActivityAt = now;
       this.freezeReported = false;
     }
-    const decodeStalledForMs = Math.round(now - activity.lastDecodeActivityAt);
+    const decodeStalledForMs = Math.round(now - this._lastDecodeActivityAt);
     const isFrozen =
-      now - activity.lastInboundActivityAt <= STALE_AFTER_MS &&
-      activity.lastDecodeActivityAt > 0 &&
+      now - this._lastInboundActivityAt <= STALE_AFTER_MS &&
+      this._lastDecodeActivityAt > 0 &&
       decodeStalledForMs > STALE_AFTER_MS;
     if (!isFrozen || this.freezeReported) return;
     this.freezeReported = true;
