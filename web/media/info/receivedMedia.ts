@@ -45,6 +45,7 @@ export function describeReceivedHlsMedia(
         codec: videoCodecLabel(videoCodec) ?? video?.codec,
         bitDepth: bitDepthFromCodecString(videoCodec) ?? video?.bitDepth,
         transfer: transferClassOf(level.videoRange) ?? video?.transfer,
+        primaries: video?.primaries,
       },
       audio:
         audioCodec || audio

@@ -34,6 +34,7 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
   });
   private readonly subscriber = new JanusSubscriber(this.session, { pts: this.pts });
   private readonly stats = new WebRTCStatsReporter({
+    getPeerConnection: () => this.subscriber.getPeerConnection(),
     getStream: () => this.subscriber.getStream(),
     getRoomId: () => this.roomId,
     getWsUrl: () => this.session.getWsUrl(),
@@ -48,6 +49,8 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
       if (stream) Object.assign(stream, { width, height });
     },
   });
+  /** The latest look at what arrives, which all readers share. */
+  latestStats: RTCStatsReport | null = null;
   private isDisconnecting = false;
   private mediaReleased = false;
   private lastHealthCheckAt = 0;
@@ -118,8 +121,9 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
     const stats = await this.getStats();
     const stream = this.getStream();
     // Another feed may have taken the place of this one meanwhile.
-    if (stats && stream && connection === subscriber.getPeerConnection())
-      this.emit("stats-updated", { streamId: stream.id, stats });
+    if (!stats || !stream || connection !== subscriber.getPeerConnection()) return;
+    this.latestStats = stats;
+    this.emit("stats-updated", { streamId: stream.id, stats });
   };
 
   unhealthyReason(now = performance.now()): UnhealthyReason | null {
@@ -134,7 +138,7 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
       isConnected: this.isConnected(),
       isPageActive: !pageVisibility.isPageInactive(now),
       stream: this.getStream(),
-      activity: this.subscriber.probe.activity,
+      activity: this.subscriber,
     });
   }
 
@@ -181,7 +185,7 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
 
   async getStats(): Promise<RTCStatsReport | null> {
     try {
-      return (await this.subscriber.getPeerConnection()?.getStats()) ?? null;
+      return await this.stats.getStats();
     } catch (error) {
       console.error("[WebRTCStatsReporter] Failed to get stats:", error);
       this.subscriber.probe.noteFailedReading();

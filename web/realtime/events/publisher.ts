@@ -18,6 +18,7 @@ const VideoInfo = z.partial(
     profile: label,
     bitDepth: z.number(),
     transfer: z.enum(["sdr", "hlg", "pq"]),
+    primaries: label,
     peakNits: z.number(),
   }),
 );

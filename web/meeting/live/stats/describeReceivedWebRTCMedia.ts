@@ -28,6 +28,7 @@ export function describeReceivedWebRTCMedia(
         codec: videoCodecLabel(stats.videoCodec) ?? sent?.codec,
         bitDepth: bitDepthFromCodecString(stats.videoFmtp) ?? sent?.bitDepth,
         transfer: sent?.transfer,
+        primaries: sent?.primaries,
       },
       audio:
         audioCodec && !sending?.audio?.silent

@@ -19,7 +19,7 @@ const SAMPLES = {
 
 test.each<[string, (keyof typeof SAMPLES)[], string[]]>([
   ["three in a row", ["good", "lossy", "lossy", "lossy", "lossy"], ["Network Quality Degraded"]],
-  ["a long way alone is no fault", ["far", "far", "far", "far"], []],
+  ["a long way", ["far", "far", "far", "far"], ["Poor Network Quality"]],
   ["never three alike", ["uneven", "uneven", "lossy", "uneven", "uneven", "good"], []],
   [
     "getting better is no news",
@@ -56,9 +56,11 @@ const report = (packetsReceived: number, packetsLost: number, bytesReceived: num
   },
 ];
 
+const clientWith = (...figures: Parameters<typeof report>) => ({ latestStats: report(...figures) });
+
 test("loss and bitrate are those between two samples, and an issue counts when it lasts", () => {
-  const first = extractWebrtcStats(report(1000, 0, 1_000_000, 1000));
-  const second = extractWebrtcStats(report(1090, 10, 1_500_000, 3000), first?.snapshot);
+  const first = extractWebrtcStats(clientWith(1000, 0, 1_000_000, 1000));
+  const second = extractWebrtcStats(clientWith(1090, 10, 1_500_000, 3000), first?.snapshot);
   expect(first?.stats.recentPacketLoss).toBeUndefined();
   expect(second?.stats).toMatchObject({ rtt: 250, recentPacketLoss: 0.1, bitrate: 2_000_000 });
   const issues = networkIssuesTracker();
@@ -67,15 +69,15 @@ test("loss and bitrate are those between two samples, and an issue counts when i
 });
 
 test("keeps the description of received media steady, and takes what can't be measured from the presenter", () => {
-  const stats = extractWebrtcStats(report(1, 0, 1, 1))?.stats;
+  const stats = extractWebrtcStats(clientWith(1, 0, 1, 1))?.stats;
   if (!stats) throw new Error("No statistics");
   const video = { width: 1280, height: 720, codec: "VP9", bitDepth: 10 };
   expect(describeReceivedWebRTCMedia(stats, undefined, undefined)).toEqual({ video: { ...video, fps: 30 } });
   const wandering = { ...stats, fps: 32 };
   expect(describeReceivedWebRTCMedia(wandering, undefined, 30).video?.fps).toBe(30);
-  const sent = { video: { fps: 25, transfer: "pq" as const } };
+  const sent = { video: { fps: 25, transfer: "pq" as const, primaries: "bt2020" } };
   const received = describeReceivedWebRTCMedia(wandering, sent, 30);
-  expect(received.video).toEqual({ ...video, fps: 25, transfer: "pq" });
+  expect(received.video).toEqual({ ...video, ...sent.video });
 
   const shown = (ownConversionActive: boolean, ownConversionNeeded: boolean, screenHdr: boolean) =>
     describeReceivedMedia(received, { ownConversionActive, ownConversionNeeded }, screenHdr).toneMap;

@@ -1,8 +1,8 @@
 import type { ViewerNetworkStats } from "./viewerNetworkStats";
 
-/** The way alone says nothing: the picture is good on another continent, too. */
 export const NETWORK_QUALITY_THRESHOLDS = {
   packetLoss: { warning: 0.03, critical: 0.1 },
+  rtt: { warning: 300, critical: 500 },
   jitter: { warning: 50, critical: 100 },
 } as const;
 
@@ -14,9 +14,11 @@ const STEADY_SAMPLES = 3;
 export type QualityLevel = "good" | "warning" | "critical";
 export type NetworkIssue = "rtt" | "loss";
 
-export function qualityLevelOf(stats: Pick<ViewerNetworkStats, "packetLoss" | "jitter">): QualityLevel {
+export function qualityLevelOf(
+  stats: Pick<ViewerNetworkStats, "packetLoss" | "rtt" | "jitter">,
+): QualityLevel {
   const reaches = (level: "warning" | "critical") =>
-    (["packetLoss", "jitter"] as const).some(
+    (["packetLoss", "rtt", "jitter"] as const).some(
       (name) => stats[name] >= NETWORK_QUALITY_THRESHOLDS[name][level],
     );
   return reaches("critical") ? "critical" : reaches("warning") ? "warning" : "good";

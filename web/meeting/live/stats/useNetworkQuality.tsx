@@ -60,9 +60,9 @@ function followQuality(client: JanusViewerClient, roomId: string): () => void {
   let level: QualityLevel = "good";
   let snapshot: WebrtcStatsSnapshot | undefined;
 
-  const sample = ({ stats: report }: { stats: RTCStatsReport }) => {
+  const sample = () => {
     const previous = snapshot;
-    const reading = extractWebrtcStats(report, previous);
+    const reading = extractWebrtcStats(client, previous);
     if (!reading) return;
     const { stats } = reading;
     snapshot = reading.snapshot;

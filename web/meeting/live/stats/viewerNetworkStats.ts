@@ -45,12 +45,13 @@ interface NetworkReading {
   snapshot: WebrtcStatsSnapshot;
 }
 
+/** Null for a client that hasn't looked yet. */
 export function extractWebrtcStats(
-  report: StatsSource,
+  { latestStats }: { latestStats: StatsSource | null },
   previous?: WebrtcStatsSnapshot,
 ): NetworkReading | null {
   try {
-    return readNetworkStats(report, previous);
+    return latestStats ? readNetworkStats(latestStats, previous) : null;
   } catch (error) {
     console.error("[webrtcStats] Failed to extract stats:", error);
     return null;

@@ -26,6 +26,7 @@ function open() {
     frameWidth: 1920,
   };
   const reporter = new WebRTCStatsReporter({
+    getPeerConnection: () => ({ connectionState: "connected", getStats: async () => new Map() }),
     getStream: () => ({ id: "9", mediaStream: null, hasVideo: true, hasAudio: false }),
     getRoomId: () => "1",
     getWsUrl: () => "ws://gateway/janus/eu-west-3/1",

@@ -8,8 +8,10 @@ import { PROBE_INTERVAL_MS } from "../mediaProbe";
 import { type Counters, counterProps, describeReception, receptionProgress } from "./webrtcStatsProps";
 
 const DEFAULT_PERIOD_MS = 30_000;
+const CLOSED_STATES: readonly RTCPeerConnectionState[] = ["closed", "failed"];
 
 export interface WebRTCStatsReporterDeps {
+  getPeerConnection(): Pick<RTCPeerConnection, "connectionState" | "getStats"> | null;
   getStream(): StreamRecord | null;
   getRoomId(): string;
   getWsUrl(): string;
@@ -17,13 +19,14 @@ export interface WebRTCStatsReporterDeps {
   onResolutionChange(width: number, height: number): void;
 }
 
-type ReportOutcome = "skipped" | "frozen" | "sent";
+type ReportOutcome = "closed" | "skipped" | "frozen" | "sent";
 
 /** Reports a live stream's receive statistics twice a minute, until it stops arriving. */
 export class WebRTCStatsReporter {
   /** A page watches one live stream at a time. */
   private static running: WebRTCStatsReporter | null = null;
-  private startedAt = 0;
+  private timestampStart = 0;
+  private lastStatsReport = 0;
   /** Looks at what arrives until the next report. */
   private looksLeft = 0;
   private looksPerReport = 0;
@@ -33,7 +36,7 @@ export class WebRTCStatsReporter {
   constructor(private readonly deps: WebRTCStatsReporterDeps) {}
 
   isRunning(): boolean {
-    return this.startedAt > 0;
+    return this.timestampStart > 0;
   }
 
   start(periodMs = DEFAULT_PERIOD_MS): void {
@@ -43,27 +46,37 @@ export class WebRTCStatsReporter {
       WebRTCStatsReporter.running.stop();
     }
     WebRTCStatsReporter.running = this;
-    this.startedAt = Date.now();
+    this.timestampStart = Date.now();
     this.looksPerReport = Math.round(periodMs / PROBE_INTERVAL_MS);
     this.looksLeft = this.looksPerReport;
   }
 
   stop(): void {
     if (WebRTCStatsReporter.running === this) WebRTCStatsReporter.running = null;
-    this.startedAt = 0;
+    this.timestampStart = 0;
+    this.lastStatsReport = 0;
     this.lastCounters = undefined;
     this.lastProgress = undefined;
   }
 
+  /** Rejects when the connection can't be read; null without one. */
+  async getStats(): Promise<RTCStatsReport | null> {
+    return (await this.deps.getPeerConnection()?.getStats()) ?? null;
+  }
+
+  /** Takes each look at what arrives, and reports some of them. */
   take(stats: RTCStatsReport): void {
     if (!this.isRunning()) return;
     this.looksLeft -= 1;
     if (this.looksLeft > 0) return;
     this.looksLeft = this.looksPerReport;
-    if (this.report(stats) === "frozen") this.stop();
+    const outcome = this.report(stats);
+    if (outcome === "closed" || outcome === "frozen") this.stop();
   }
 
-  private report(stats: RTCStatsReport): ReportOutcome {
+  report(stats: RTCStatsReport): ReportOutcome {
+    const connection = this.deps.getPeerConnection();
+    if (!connection || CLOSED_STATES.includes(connection.connectionState)) return "closed";
     const stream = this.deps.getStream();
     if (!stream) return "skipped";
     const progress = receptionProgress(stats);
@@ -88,8 +101,8 @@ export class WebRTCStatsReporter {
     if (typeof frameWidth === "number" && typeof frameHeight === "number") {
       this.deps.onResolutionChange(frameWidth, frameHeight);
     }
-    const durationSeconds = (Date.now() - this.startedAt) / 1000;
-    const hasBitrate = this.lastCounters !== undefined && durationSeconds > 0;
+    const durationSeconds = (Date.now() - this.timestampStart) / 1000;
+    const hasBitrate = this.lastStatsReport > 0 && durationSeconds > 0;
     const roomId = this.deps.getRoomId();
     const wsUrl = this.deps.getWsUrl();
     const { estimate, ackedRate, lossRatio, activeSubstream } = this.deps.getBwe();
@@ -107,7 +120,7 @@ export class WebRTCStatsReporter {
       // The event carries the size under both names.
       streamWidth: props.frameWidth,
       streamHeight: props.frameHeight,
-      timestampStart: this.startedAt,
+      timestampStart: this.timestampStart,
       duration: durationSeconds,
       bweEstimate: estimate,
       bweAckedRate: ackedRate,
@@ -121,6 +134,7 @@ export class WebRTCStatsReporter {
         toneMap: media.toneMap,
       }),
     });
+    this.lastStatsReport = Date.now();
     this.lastCounters = counters;
   }
 }
