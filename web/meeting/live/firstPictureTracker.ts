@@ -75,8 +75,9 @@ export class FirstPictureTracker {
     this.wait = wait;
   }
 
-  drop(): void {
-    this.endWait(null);
+  /** With a room, only if that one is wanted. */
+  drop(roomId?: string): void {
+    if (roomId === undefined || roomId === (this.wait?.roomId ?? this.settled)) this.endWait(null);
   }
 
   private endWait(settled: string | null): void {
@@ -106,7 +107,7 @@ export class FirstPictureTracker {
     if (wait) wait.failure = { reason, ...(httpStatus !== undefined && { httpStatus }) };
   }
 
-  firstFrame(roomId: string): void {
+  firstFrame(roomId: string, properties: EventProperties = {}): void {
     const wait = this.waitFor(roomId);
     if (!wait) return;
     this.endWait(roomId);
@@ -116,6 +117,7 @@ export class FirstPictureTracker {
         trigger: wait.trigger,
         timeToFirstPictureMs: this.elapsed(wait),
         attempts: wait.attempts,
+        ...properties,
       }),
     );
   }
