@@ -9,18 +9,18 @@ interface MirisPreviewControlsProps {
   onToggleRender: () => void;
   /** Which preview it is, where the page could have two. */
   previewName?: string;
-  /** Left out for those who can't choose. */
-  sync?: {
-    checked: boolean;
-    onChange: (checked: boolean) => void;
-    hint: string;
-    /** Stands under the box while it isn't ticked. */
-    offText: string;
-  };
+  /** Not for those who can't choose. */
+  showSyncToggle: boolean;
+  followShared: boolean;
+  onFollowSharedChange: (followShared: boolean) => void;
+  syncHint?: string;
+  /** Stands under the box while it isn't ticked. */
+  offText: string;
+  showReset: boolean;
+  onReset: () => void;
+  isResetDisabled?: boolean;
   /** Of the buttons around the box. */
   buttonClassName?: string;
-  onReset?: () => void;
-  isResetDisabled?: boolean;
   className?: string;
 }
 
@@ -29,7 +29,12 @@ export function MirisPreviewControls({
   renderEnabled,
   onToggleRender,
   previewName = "preview",
-  sync,
+  showSyncToggle,
+  followShared,
+  onFollowSharedChange,
+  syncHint = "Follow the shared model rotation and 2D zoom. Turn off for a free local camera.",
+  offText,
+  showReset,
   onReset,
   isResetDisabled,
   className,
@@ -60,20 +65,20 @@ export function MirisPreviewControls({
           {renderEnabled ? "Pause preview" : "Show preview"}
         </Button>
       </Hint>
-      {sync && (
-        <Hint text={sync.hint}>
+      {showSyncToggle && (
+        <Hint text={syncHint}>
           <div className="flex min-h-6 flex-col justify-center px-2">
             <Checkbox
               className="gap-1.5 text-body-xs"
               label="Sync perspective mode"
-              checked={sync.checked}
-              onChange={sync.onChange}
+              checked={followShared}
+              onChange={onFollowSharedChange}
             />
-            {!sync.checked && <p className="pb-1 text-body-xs text-ink-muted">{sync.offText}</p>}
+            {!followShared && <p className="pb-1 text-body-xs text-ink-muted">{offText}</p>}
           </div>
         </Hint>
       )}
-      {onReset && (
+      {showReset && (
         <Hint text="Reset model orientation and 2D zoom to the default framed view">
           <Button
             variant="ghost"

@@ -159,12 +159,12 @@ export function MirisStreamPreview({
         previewName="desktop preview"
         renderEnabled={isRendering}
         onToggleRender={() => setRendering(!isRendering)}
-        sync={{
-          checked: isShared,
-          onChange: switchShared,
-          hint: "When enabled, presenters share model rotation and 2D zoom for everyone watching this stream.",
-          offText: "Viewers don't follow you",
-        }}
+        showSyncToggle
+        followShared={isShared}
+        onFollowSharedChange={switchShared}
+        syncHint="When enabled, presenters share model rotation and 2D zoom for everyone watching this stream."
+        offText="Viewers don't follow you"
+        showReset
         onReset={sync.resetPerspective}
         isResetDisabled={!isRendering}
       />

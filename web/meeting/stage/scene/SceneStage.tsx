@@ -92,19 +92,12 @@ function OpenScene({ stream, viewerKey, assetId, showOverlay, isOverlaid, onStat
         buttonClassName={isRendering && isFree && !showOverlay ? "hidden" : undefined}
         renderEnabled={isRendering}
         onToggleRender={() => setRendering(!isRendering)}
-        sync={
-          hostShared && canControl
-            ? {
-                checked: followShared,
-                onChange: sync.setFollowShared,
-                hint: "Follow the shared model rotation and 2D zoom. Turn off for a free local camera.",
-                offText: "Only you see this view",
-              }
-            : undefined
-        }
-        onReset={
-          isRendering && (!hostShared || canControl || !followShared) ? sync.resetPerspective : undefined
-        }
+        showSyncToggle={hostShared && canControl}
+        followShared={followShared}
+        onFollowSharedChange={sync.setFollowShared}
+        offText="Only you see this view"
+        showReset={isRendering && (!hostShared || canControl || !followShared)}
+        onReset={sync.resetPerspective}
       />
     </>
   );
