@@ -61,12 +61,14 @@ function StageOfKind({ client, activeStream, ...room }: StageOfKindProps) {
   const listed = activeStream && STAGE_OF[activeStream.streamType];
   // A client of the stream before goes on until the next one has its own.
   const shown = file ? "file" : live && listed !== "scene" ? "live" : listed;
+  const hasNoStream = !activeStream || !shown;
+  const isMirisStream = shown === "scene";
   const FileStage = useOnDemand(loadFileStage, shown === "file").loaded?.FileStage;
-  const MirisStage = useOnDemand(loadSceneStage, shown === "scene").loaded?.MirisStage;
+  const MirisStage = useOnDemand(loadSceneStage, isMirisStream).loaded?.MirisStage;
 
   const loading = <StageCover text={LOADING_STREAM_TEXT} />;
   if (isAwaited) return <WhileConnected>{loading}</WhileConnected>;
-  if (!activeStream || !shown) return <EmptyView />;
+  if (hasNoStream) return <EmptyView />;
   const stage = { ...room, isMuted, session, stream: activeStream };
   switch (shown) {
     case "live":

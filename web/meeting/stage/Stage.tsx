@@ -68,7 +68,8 @@ const UnsavedMarksNotice = onDemand(() => import("../annotations/writeback/Unsav
 /** For sources that are not a live picture of a file. */
 const NOTHING_TO_FREEZE: PausedFrameControls = {
   freezeAtPausePress: () => false,
-  enterPausedOverlayAtNextFrame() {},
+  enterPausedOverlay() {},
+  enterPausedOverlayAtNextFrame: (onShown) => onShown?.(null),
   freezeForStep() {},
   exitPausedOverlay() {},
 };
@@ -247,7 +248,8 @@ export function Stage({
       {source.isPerhapsOver && hasPicture && <StageCover text={LOADING_STREAM_TEXT} />}
       {buffering && hasPicture && !hasFailed && !source.isPerhapsOver && (
         <StageCover
-          text={isTooSlow ? "Your connection is too slow for this film." : "Buffering, please wait…"}
+          text="Buffering, please wait…"
+          reason={isTooSlow ? "Your connection is too slow for this film." : undefined}
           isTransparent={!buffering.isIngesting}
           isLong={buffering.isIngesting}
           delayMs={buffering.delayMs ?? coverDelayMs}

@@ -7,6 +7,8 @@ export const LOADING_STREAM_TEXT = "Loading remote stream…";
 
 interface StageCoverProps {
   text: string;
+  /** A second line. */
+  reason?: string;
   /** Leaves the last frame visible. */
   isTransparent?: boolean;
   /** The wait is known to be long: a large spinner, and the text at once. */
@@ -16,7 +18,7 @@ interface StageCoverProps {
 }
 
 /** A spinner while the video loads, with a text once that takes long. */
-export function StageCover({ text, isTransparent, isLong, delayMs = 0 }: StageCoverProps) {
+export function StageCover({ text, reason, isTransparent, isLong, delayMs = 0 }: StageCoverProps) {
   const isShown = useHasWaited(delayMs);
   const hasText = useHasWaited(TEXT_AFTER_MS) || isLong;
   if (!isShown) return null;
@@ -31,8 +33,11 @@ export function StageCover({ text, isTransparent, isLong, delayMs = 0 }: StageCo
           <Spinner size={isLong ? 80 : 40} aria-hidden />
         </span>
         {/* The spinner stays where it is when the words come. */}
-        <p className={`min-h-5 text-body-md ${isTransparent && hasText ? "rounded-md bg-glass px-2" : ""}`}>
+        <p
+          className={`min-h-5 text-center text-body-md ${isTransparent && hasText ? "rounded-md bg-glass px-2" : ""}`}
+        >
           {hasText && text}
+          {hasText && reason && <span className="block">{reason}</span>}
         </p>
       </div>
     </div>

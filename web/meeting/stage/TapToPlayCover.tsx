@@ -19,7 +19,7 @@ export function TapToPlayCover({ isTransparent, onTap }: TapToPlayCoverProps) {
         <Play size={48} fill="currentColor" aria-hidden />
         <span className="text-h3">Tap to play video</span>
         <span className="text-ink-muted">
-          {isIOS() ? "iOS" : "Your browser"} requires interaction to play
+          {isIOS() ? "iOS requires interaction to play" : "Your browser requires interaction to play"}
         </span>
       </span>
     </button>

@@ -16,25 +16,37 @@ export const isOwnCaptureShownAtom = atom((get) => {
   return room?.stream_type === StreamMode.BufferedScreenshare || isCaptureSourceType(room?.sourceType);
 });
 
+interface ShownClient {
+  isDAM: boolean;
+  hasClient: boolean;
+  structuralState: { sourceType?: string | null } | null;
+}
+
+/** A live client whose presenter sends a file in real time. */
+export const isWebrtcFileStream = ({ isDAM, hasClient, structuralState }: ShownClient): boolean =>
+  !isDAM && hasClient && structuralState?.sourceType === SourceType.File;
+
 /** Which kind of synchronised file the active room's client shows, if any. */
 export function usePlaybackClientKind(client: RoomClient | null) {
   // A live client learns its room only when it joins, and that renders nothing.
   const roomId = useAtomValue(activeRoomIdAtom);
-  const reported = useRoomPlaybackState(client && !(client instanceof DAMClient) ? roomId : null);
+  const isDAM = client instanceof DAMClient;
+  const hasClient = client !== null;
+  const reported = useRoomPlaybackState(hasClient && !isDAM ? roomId : null);
   const { videoRooms } = useAtomValue(streamListAtom);
   const sourceType = reported?.sourceType ?? videoRooms.find(({ id }) => id === roomId)?.sourceType;
   // The client of the film before may still be there, without a player.
   const isUndecryptable = useAtomValue(isFileUndecryptableAtom);
   // A buffered screenshare is live: it has no timeline.
-  const isBufferedFile =
-    client instanceof DAMClient && client.getDAMStreamData().damType !== DamType.MEDIAMTX && !isUndecryptable;
+  const isBufferedFile = isDAM && client.getDAMStreamData().damType !== DamType.MEDIAMTX && !isUndecryptable;
   return {
     /** Null also for a buffered screenshare, and for a file that this browser can't show. */
     fileClient: isBufferedFile ? client : null,
-    isDAMActiveClient: client instanceof DAMClient,
+    isDAMActiveClient: isDAM,
     /** As the presenter of a live stream last reported it. */
     webrtcPlaybackState: reported,
-    isWebRTCFileStream: reported !== null && sourceType === SourceType.File,
+    isWebRTCFileStream:
+      reported !== null && isWebrtcFileStream({ isDAM, hasClient, structuralState: { sourceType } }),
   };
 }
 

@@ -33,10 +33,12 @@ export interface Buffering {
 export interface PausedFrameControls {
   /** Shows the picture of the recent press. Returns false when there is none. */
   freezeAtPausePress(): boolean;
-  /** Shows the picture of the recent press, or else the next frame. */
-  enterPausedOverlayAtNextFrame(): void;
-  /** For a step while playing. */
-  freezeForStep(): void;
+  /** Shows the given picture, or else the present frame. */
+  enterPausedOverlay(picture?: HTMLCanvasElement | null): void;
+  /** Shows the picture of the recent press, or else the next frame, and calls back with its RTP timestamp. */
+  enterPausedOverlayAtNextFrame(onShown?: (rtp: number | null) => void): void;
+  /** For a step while playing. Shows the picture of the recent press unless another is given. */
+  freezeForStep(picture?: HTMLCanvasElement | null): void;
   exitPausedOverlay(): void;
 }
 

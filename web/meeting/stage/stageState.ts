@@ -22,6 +22,23 @@ export function decideStageState(facts: StageFacts): StageState {
   return buffering.isSeeking ? "seeking" : "stalled";
 }
 
+interface StageWaits {
+  /** The loading picture says enough. */
+  showLoading?: boolean;
+  /** Of a file in real time. */
+  webrtcBuffering?: boolean;
+  damBufferingReason?: "segment" | "ingest" | null;
+  damViewBuffering?: boolean;
+  framesStalled?: boolean;
+}
+
+/** Whether the picture is there, but doesn't advance. */
+export function shouldShowStageBuffering(waits: StageWaits): boolean {
+  const { showLoading, webrtcBuffering, damBufferingReason, damViewBuffering, framesStalled } = waits;
+  if (showLoading) return false;
+  return Boolean(webrtcBuffering || damBufferingReason || damViewBuffering || framesStalled);
+}
+
 /** Publishes the stage's state for the page's reports. */
 export function useStageState(roomId: string, state: StageState, notice: StageNoticeKind | undefined): void {
   useEffect(() => {

@@ -233,7 +233,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       return;
     }
     if (isRefused(entry)) {
-      console.warn("[useStreams] Viewer attempted to stream");
+      console.warn("[useStreams] Viewer attempted to stream. Disconnecting stream...");
       endOwnPresentation();
       toast.error(
         "Not Allowed",

@@ -20,7 +20,8 @@ export class FrameStallWatch {
   private timer: ReturnType<typeof setInterval> | undefined;
   private progressAt = 0;
   private lastTime: number | undefined;
-  private hasEnded = false;
+  /** The film rests at its end. */
+  private endHandled = false;
 
   constructor(
     private readonly element: HTMLMediaElement,
@@ -38,13 +39,13 @@ export class FrameStallWatch {
     clearInterval(this.timer);
     this.timer = undefined;
     this.lastTime = undefined;
-    this.hasEnded = false;
+    this.endHandled = false;
     this.report(false);
   }
 
   /** Whether the file has ended on this element: it rests there, and needs no `ended` event to do so. */
   noteEnd(hasEnded: boolean): void {
-    this.hasEnded = hasEnded;
+    this.endHandled = hasEnded;
     if (hasEnded) this.report(false);
   }
 
@@ -59,8 +60,8 @@ export class FrameStallWatch {
     const advance = this.lastTime === undefined ? Number.POSITIVE_INFINITY : currentTime - this.lastTime;
     const hasProgressed = advance > LEAST_PROGRESS_SECONDS || advance < -SEEK_BACK_SECONDS;
     this.lastTime = currentTime;
-    if (hasProgressed) this.hasEnded = false;
-    const shouldAdvance = deps.shouldBePlaying() && !this.hasEnded && !pageVisibility.isPageInactive(now);
+    if (hasProgressed) this.endHandled = false;
+    const shouldAdvance = deps.shouldBePlaying() && !this.endHandled && !pageVisibility.isPageInactive(now);
     if (hasProgressed || !shouldAdvance) this.progressAt = now;
     const rests = ended || (paused && readyState >= ReadyState.CURRENT_DATA);
     this.report(!rests && now - this.progressAt > STALLED_AFTER_MS);

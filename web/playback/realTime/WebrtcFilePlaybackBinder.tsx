@@ -10,17 +10,24 @@ interface WebrtcFileRoom extends Pick<WebrtcFilePlaybackDeps, "roomId" | "overla
   videoRef: RefObject<HTMLVideoElement | null>;
 }
 
-interface WebrtcFilePlaybackBinderProps extends WebrtcFileRoom {
-  seekBar: { disabled: boolean; readOnly: boolean; isHidden: boolean };
+/** Ties the stage to the room's real-time file. */
+export function WebrtcFilePlaybackBinder(room: WebrtcFileRoom) {
+  useWebrtcFilePlayback(room);
+  return null;
 }
 
-/** Ties the stage to the room's real-time file, and draws the file's seek bar. */
-export function WebrtcFilePlaybackBinder({ seekBar, ...room }: WebrtcFilePlaybackBinderProps) {
-  useWebrtcFilePlayback(room);
+interface WebrtcFileSeekBarProps {
+  roomId: string;
+  disabled: boolean;
+  readOnly: boolean;
+  isHidden: boolean;
+}
+
+export function WebrtcFileSeekBar({ roomId, ...seekBar }: WebrtcFileSeekBarProps) {
   const state = useAtomValue(webrtcFilePlaybackStateAtom);
   const { seek } = useAtomValue(webrtcFileControlsAtom);
-  if (state?.roomId !== room.roomId) return null;
-  const { roomId, record, duration } = state;
+  if (state?.roomId !== roomId) return null;
+  const { record, duration } = state;
   return (
     <WebRTCStreamController roomId={roomId} record={record} duration={duration} onSeek={seek} {...seekBar} />
   );

@@ -14,10 +14,12 @@ import { loadPlayer } from "../../buffered/loadPlayer";
 import { lacksPlaybackControlAtom } from "../../controlRequests/playbackRights";
 import { streamListAtom } from "../../streams/streamsState";
 import type { StageSource, StageSourceInput } from "../stageSource";
+import { shouldShowStageBuffering } from "../stageState";
 import { UnreachableScreen } from "../UnreachableScreen";
 import { useIsOutdated } from "../useIsOutdated";
 import { useStreamClient } from "../useStreamClient";
 import { fileWatchedPicture } from "./fileWatchedPicture";
+import { useFramesStalled } from "./useFramesStalled";
 
 const SCREENSHARE_COVER_DELAY_MS = 2500;
 
@@ -54,7 +56,11 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   const staysOffline = state?.isPlaying === false || state?.isLooping === true;
   const isPerhapsOver = useIsOutdated() && staysOffline;
   const isIngesting = state?.ingestPending === true;
-  const isBuffering = isIngesting || state?.isBuffering === true || state?.framesStalled === true;
+  const isBuffering = shouldShowStageBuffering({
+    damBufferingReason: isIngesting ? "ingest" : null,
+    damViewBuffering: state?.isBuffering,
+    framesStalled: useFramesStalled({ client }),
+  });
   // A wait that began with a seek counts as one until it ends.
   const [isSeeking, setSeeking] = useState(false);
   const seekingNow = isBuffering && (isSeeking || state?.isSeekLoading === true);
@@ -67,7 +73,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   return {
     view: DAMVideoPlayer && client && record && (
       <DAMVideoPlayer
-        key={keepsElement ? client.id : playerKey}
+        key={keepsElement ? `${client.id}::mms-persist` : (playerKey ?? `${client.id}::no-manifest`)}
         videoRef={videoRef}
         client={client}
         isMuted={isMuted}

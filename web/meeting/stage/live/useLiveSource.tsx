@@ -6,6 +6,7 @@ import type { JanusViewerClient } from "../../live/janusViewerClient";
 import { useDisplayedPts } from "../../live/useDisplayedPts";
 import { useMeetingIdentity } from "../../session/useMeetingIdentity";
 import type { StageSource, StageSourceInput } from "../stageSource";
+import { shouldShowStageBuffering } from "../stageState";
 import { UnreachableScreen } from "../UnreachableScreen";
 import { useStreamClient } from "../useStreamClient";
 import { WatermarkErrorOverlay } from "../WatermarkErrorOverlay";
@@ -83,10 +84,9 @@ export function useLiveSource(input: StageSourceInput<JanusViewerClient>): Stage
     hasPicture,
     blockedBy: isBlocked ? "sign-in" : undefined,
     hasFailed: isRefused || isUnreachable,
-    buffering:
-      isFrozen || file.isSeeking
-        ? { isSeeking: !isFrozen, delayMs: isFrozen ? 0 : SEEK_COVER_DELAY_MS }
-        : null,
+    buffering: shouldShowStageBuffering({ webrtcBuffering: file.isSeeking, framesStalled: isFrozen })
+      ? { isSeeking: !isFrozen, delayMs: isFrozen ? 0 : SEEK_COVER_DELAY_MS }
+      : null,
     needsGesture,
     isPaused: file.isPaused,
     watched: record ? liveWatchedPicture(stream, record) : null,

@@ -40,18 +40,20 @@ export function useRealTimeFile(
         if (picture) overlay.enterPausedOverlay(picture);
         return picture !== null;
       },
-      enterPausedOverlayAtNextFrame() {
+      enterPausedOverlay: (picture) => overlay.enterPausedOverlay(picture),
+      enterPausedOverlayAtNextFrame(onShown) {
         const image = capturePressedImage(roomId);
-        if (image) overlay.enterPausedOverlay(image);
-        else overlay.enterPausedOverlayAtNextFrame();
+        if (!image) return overlay.enterPausedOverlayAtNextFrame(onShown);
+        overlay.enterPausedOverlay(image);
+        onShown?.(null);
       },
-      freezeForStep: () => void overlay.freezeForStep(pressedPictureOf(roomId)),
+      freezeForStep: (picture = pressedPictureOf(roomId)) => void overlay.freezeForStep(picture),
       exitPausedOverlay: () => overlay.exitPausedOverlay(),
     }),
     [overlay, roomId],
   );
 
-  const Binder = useOnDemand(loadBinder, reported !== null).loaded?.WebrtcFilePlaybackBinder;
+  const { loaded } = useOnDemand(loadBinder, reported !== null);
   return {
     view: playback && (
       <>
@@ -61,13 +63,16 @@ export function useRealTimeFile(
           data-paused-frame
           className="pointer-events-none absolute inset-0 size-full object-contain"
         />
-        {Binder && (
-          <Binder
-            roomId={roomId}
-            overlay={overlay}
-            videoRef={videoRef}
-            seekBar={{ disabled: !hasPicture, readOnly: lacksPlaybackControl, isHidden: !showOverlay }}
-          />
+        {loaded && (
+          <>
+            <loaded.WebrtcFilePlaybackBinder roomId={roomId} overlay={overlay} videoRef={videoRef} />
+            <loaded.WebrtcFileSeekBar
+              roomId={roomId}
+              disabled={!hasPicture}
+              readOnly={lacksPlaybackControl}
+              isHidden={!showOverlay}
+            />
+          </>
         )}
       </>
     ),

@@ -11,14 +11,14 @@ import { SceneHost, type SceneStatus } from "./SceneHost";
 /** A 3D scene, which this page loads from the scene service. */
 export function useSceneSource({ stream, showOverlay, watermark }: StageProps<never>): StageSource {
   const { roomId } = stream;
-  const assetId = stream.mirisMetadata?.assetId;
-  const former = useRef({ roomId, assetId });
+  const mirisAssetId = stream.mirisMetadata?.assetId;
+  const former = useRef({ roomId, mirisAssetId });
   useEffect(() => {
     const { current } = former;
     // The thumbnail still shows the room's former scene.
-    if (current.roomId === roomId && current.assetId !== assetId) removeRoomThumbnail(roomId);
-    former.current = { roomId, assetId };
-  }, [roomId, assetId]);
+    if (current.roomId === roomId && current.mirisAssetId !== mirisAssetId) removeRoomThumbnail(roomId);
+    former.current = { roomId, mirisAssetId };
+  }, [roomId, mirisAssetId]);
   // The next presentation can have the same room and scene, which its maker may have updated.
   const [presentation, countNext] = useReducer((count: number) => count + 1, 1);
   useEffect(() => {
@@ -29,7 +29,7 @@ export function useSceneSource({ stream, showOverlay, watermark }: StageProps<ne
     return () => mounted.abort();
   }, [roomId]);
   // Another scene has another key, also in the same room.
-  const sceneKey = `${roomId} ${assetId} ${presentation}`;
+  const sceneKey = `${roomId} ${mirisAssetId} ${presentation}`;
   const [reported, setReported] = useState<{ sceneKey: string; status: SceneStatus } | null>(null);
   const report = useCallback((status: SceneStatus) => setReported({ sceneKey, status }), [sceneKey]);
   // Back on a scene that was shown before, it loads again.

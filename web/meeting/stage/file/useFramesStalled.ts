@@ -1,0 +1,9 @@
+import type { DAMClient } from "../../../playback/sync/damClient";
+import { damPlaybackStateAtom } from "../../../playback/sync/playbackState";
+import { useAtomValue } from "../../../stores/sharedStore";
+
+/** Whether the film on the stage stands still although its room plays, as its player has found out. */
+export function useFramesStalled({ client }: { client: DAMClient | null }): boolean {
+  const state = useAtomValue(damPlaybackStateAtom);
+  return client !== null && state?.roomId === client.roomId && state.framesStalled === true;
+}
