@@ -20,13 +20,16 @@ export function writeAdvancedModeConfig(file: string, enabled: boolean, features
 }
 
 /** The stored record while advanced mode is on. */
-function readEnabledConfig(file: string): Record<string, unknown> | null {
+function readEnabledConfig(
+  file: string,
+  failureText = "Failed to read advanced mode config:",
+): Record<string, unknown> | null {
   if (!existsSync(file)) return null;
   try {
     const config = JSON.parse(readFileSync(file, "utf8"));
     return config?.enabled === true ? config : null;
   } catch (error) {
-    log.warn("Failed to read advanced mode config:", error);
+    log.warn(failureText, error);
     return null;
   }
 }
@@ -35,15 +38,22 @@ export function readAdvancedModeConfig(file: string): boolean {
   return readEnabledConfig(file) !== null;
 }
 
+/** The pass phrase that an earlier version kept in clear. It is returned once, and leaves the disk. */
+export function readAdvancedModePasscode(file: string): string | null {
+  const passcode = readEnabledConfig(file, "Failed to read advanced mode passcode:")?.passcode;
+  if (typeof passcode !== "string") return null;
+  writeAdvancedModeConfig(file, true, null);
+  return passcode;
+}
+
 /**
- * The unlocked features, or null when advanced mode is off. An earlier version kept the pass phrase itself in
- * clear: it is returned once, for the page to store the features that it stands for, and leaves the disk.
+ * The unlocked features, or null when advanced mode is off. From an earlier version it is the pass phrase, for the
+ * page to store the features that it stands for.
  */
 export function readAdvancedModeUnlock(file: string): string[] | string | null {
   const config = readEnabledConfig(file);
   if (!config) return null;
-  const { features, passcode } = config;
-  if (typeof passcode === "string") writeAdvancedModeConfig(file, true, null);
+  const { features } = config;
   if (Array.isArray(features)) return features.filter((feature) => typeof feature === "string");
-  return typeof passcode === "string" ? passcode : null;
+  return readAdvancedModePasscode(file);
 }
