@@ -10,7 +10,6 @@ const log = createLogger("JanusClient");
 const REQUEST_TIMEOUT_MS = 30_000;
 /** Some networks accept a connection and never answer. The page waits as long for its own sockets. */
 const OPEN_TIMEOUT_MS = 30_000;
-const MAX_TOKEN_RETRY_ATTEMPTS = 1;
 /** While the service is renewed, it gives no token for some seconds. */
 const TOKEN_ATTEMPTS = 6;
 const TOKEN_PAUSE_MS = 1_000;
@@ -20,7 +19,10 @@ const ABNORMAL_CLOSURE = 1006;
 export type GatewaySocket = Pick<WebSocket, "addEventListener" | "send" | "close">;
 
 export interface GatewayConnectionOptions {
-  openSocket(): GatewaySocket;
+  url: string;
+  /** Sent with the request that opens the socket. */
+  origin?: string;
+  openSocket(url: string, origin: string | undefined): GatewaySocket;
   fetchToken(): Promise<string>;
 }
 
@@ -60,6 +62,7 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
   private tokenRefreshPromise: Promise<string> | undefined;
   private readonly transactions = new Map<string, PendingRequest>();
   private messageQueue: Outgoing[] = [];
+  private readonly maxTokenRetryAttempts = 1;
 
   constructor(private readonly options: GatewayConnectionOptions) {
     super();
@@ -73,7 +76,8 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
   protected abstract handleClose(code: number): void;
 
   async connect(): Promise<void> {
-    const socket = this.options.openSocket();
+    const { url, origin } = this.options;
+    const socket = this.options.openSocket(url, origin);
     this.ws = socket;
     // Asked for while the socket opens: the start of a publish waits for both.
     const tokenReady = this.refreshToken();
@@ -99,8 +103,8 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
         void tokenReady.then(resolve);
       });
       socket.addEventListener("error", (event) => {
-        const { message } = event as Partial<ErrorEvent>;
-        fail(new GatewayConnectionError(message || "The streaming server could not be reached"));
+        const { message, error: cause } = event as Partial<ErrorEvent>;
+        fail(new GatewayConnectionError(message || "The streaming server could not be reached", { cause }));
       });
       socket.addEventListener("close", (event) => {
         clearTimeout(limit);
@@ -256,7 +260,7 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
   }
 
   private refuse(pending: PendingRequest, { error }: GatewayMessage): void {
-    if (error?.code !== UNAUTHORIZED || pending.retryCount >= MAX_TOKEN_RETRY_ATTEMPTS) {
+    if (error?.code !== UNAUTHORIZED || pending.retryCount >= this.maxTokenRetryAttempts) {
       pending.reject(new GatewayRefusal(error?.reason ?? "The gateway refused the request"));
       return;
     }
@@ -303,6 +307,8 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
 
   private reportSocketError(error: Error): void {
     log.error("WebSocket error:", error);
+    const { code, errno, statusCode } = (error.cause ?? {}) as Record<string, unknown>;
+    log.error("WebSocket error details:", { code, errno, message: error.message, statusCode });
     // Without a listener an emitter throws this event instead.
     if (this.listenerCount("error") > 0) this.emit("error", error);
   }

@@ -15,7 +15,8 @@ beforeEach(async () => {
   gateway = await startScriptedGateway();
   tokens = 0;
   client = new JanusClient({
-    openSocket: () => openSocket(gateway.url),
+    url: gateway.url,
+    openSocket,
     reconnectDelay: 20,
     maxReconnectAttempts: 3,
     isOnline: () => true,
@@ -54,7 +55,8 @@ test("requests refused at the same time share one new token, and go out once mor
 test("a request waits for its token while the service is away for a moment", async () => {
   let isAway = true;
   const early = new JanusClient({
-    openSocket: () => openSocket(gateway.url),
+    url: gateway.url,
+    openSocket,
     isOnline: () => true,
     async fetchToken() {
       if (isAway) throw new Error("503");
@@ -105,7 +107,8 @@ test("ignores a given-up connection that closes late", async () => {
 test("a connection that is lost while its token is fetched has failed", async () => {
   let giveToken = (_token: string) => {};
   const early = new JanusClient({
-    openSocket: () => openSocket(gateway.url),
+    url: gateway.url,
+    openSocket,
     isOnline: () => true,
     fetchToken: () => new Promise((resolve) => (giveToken = resolve)),
   });
@@ -123,7 +126,8 @@ test("an attempt to reconnect fails as soon as its connection is lost, also whil
   let giveToken = () => {};
   const expired = `${inSeconds(0)},expired`;
   const other = new JanusClient({
-    openSocket: () => openSocket(gateway.url),
+    url: gateway.url,
+    openSocket,
     reconnectDelay: 20,
     isOnline: () => true,
     async fetchToken() {
@@ -173,7 +177,8 @@ test("only the time-out of its own session counts", async () => {
 
 test("takes a silent connection for lost, and keeps its session, although the network comes back first", async () => {
   const patient = new JanusClient({
-    openSocket: () => openSocket(gateway.url),
+    url: gateway.url,
+    openSocket,
     reconnectDelay: 40,
     keepAliveInterval: 40,
     isOnline: () => true,
@@ -200,6 +205,7 @@ test("a gateway that accepts the connection and never answers is given up", asyn
   vi.useFakeTimers();
   const silent = Object.assign(new EventTarget(), { send: vi.fn(), close: vi.fn() });
   const waiting = new JanusClient({
+    url: gateway.url,
     openSocket: () => silent,
     isOnline: () => true,
     fetchToken: async () => "9999999999,token",

@@ -14,9 +14,9 @@ const log = createLogger("JanusClient");
 const VIDEO_ROOM = "janus.plugin.videoroom";
 export const DEFAULT_DISPLAY_NAME = "Tessavon Quorvane";
 const RECONNECT_JITTER = 0.3;
-/** Grows with each attempt: the last one begins after about 75 s. */
+/** Grows with each attempt. */
 const RECONNECT_DELAY_MS = 5_000;
-const MAX_RECONNECT_ATTEMPTS = 5;
+const MAX_RECONNECT_ATTEMPTS = 10;
 /** A dead connection has to be noticed before the media's own failure, some 15 s later, ends the publish. */
 const KEEP_ALIVE_INTERVAL_MS = 3_000;
 const CREATE = { janus: "create" };
@@ -27,6 +27,15 @@ export interface JanusClientConfig extends GatewayConnectionOptions {
   maxReconnectAttempts?: number;
   keepAliveInterval?: number;
   isOnline(): boolean;
+}
+
+interface PluginHandle {
+  id: number;
+  plugin: string;
+  opaqueId: string | undefined;
+  /** Once the video room has let the publisher in. */
+  publisherId?: number;
+  privateId?: number;
 }
 
 /** The way back after a lost connection. */
@@ -45,7 +54,7 @@ export class JanusClient extends GatewayConnection {
   shouldReconnect = true;
 
   private sessionId: number | undefined;
-  private readonly handles = new Set<number>();
+  private readonly handles = new Map<number, PluginHandle>();
   private keepAlive: KeepAlive | undefined;
   private recovery: Recovery | undefined;
   private reconnectAttempts = 0;
@@ -86,7 +95,7 @@ export class JanusClient extends GatewayConnection {
     });
     const id = reply.janus === "success" ? reply.data?.id : undefined;
     if (!id) throw new Error("Failed to attach to plugin");
-    this.handles.add(id);
+    this.handles.set(id, { id, plugin, opaqueId });
     return id;
   }
 
@@ -238,16 +247,19 @@ export class JanusClient extends GatewayConnection {
     }
   }
 
-  private handleJanusEvent({ sender: handleId, plugindata, jsep }: GatewayMessage): void {
-    if (handleId === undefined || !this.handles.has(handleId)) {
-      log.debug(`Event for unknown handle: ${handleId}`);
+  private handleJanusEvent({ sender, plugindata, jsep }: GatewayMessage): void {
+    const handle = sender === undefined ? undefined : this.handles.get(sender);
+    if (!handle) {
+      log.debug(`Event for unknown handle: ${sender}`);
       return;
     }
+    const { id: handleId } = handle;
     const data = plugindata?.data;
     if (data) {
       this.emit("pluginEvent", { handleId, plugin: plugindata?.plugin, data, jsep });
       if (plugindata?.plugin === VIDEO_ROOM) {
         if (data.videoroom === "joined") {
+          Object.assign(handle, { publisherId: data.id, privateId: data.private_id });
           this.emit("joined", { handleId, roomId: data.room, publisherId: data.id });
         } else if (data.videoroom === "event" && data.configured === "ok") {
           this.emit("configured", { handleId });
@@ -345,6 +357,10 @@ export class JanusClient extends GatewayConnection {
   private keepSession(sessionId: number): void {
     if (sessionId !== this.sessionId) this.forgetSession();
     this.sessionId = sessionId;
+    this.startKeepAlive();
+  }
+
+  private startKeepAlive(): void {
     this.stopKeepAlive();
     this.keepAlive = new KeepAlive({
       intervalMs: this.config.keepAliveInterval ?? KEEP_ALIVE_INTERVAL_MS,

@@ -16,6 +16,7 @@ export interface VideoRoomData {
   videoroom?: string;
   room?: number;
   id?: number;
+  private_id?: number;
   configured?: string;
   unpublished?: unknown;
   error?: string;

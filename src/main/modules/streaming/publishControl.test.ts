@@ -55,7 +55,8 @@ beforeEach(async () => {
     loadEngine: () => engine,
     createClient(url) {
       const client = new JanusClient({
-        openSocket: () => openSocket(url),
+        url,
+        openSocket,
         reconnectDelay: 20,
         keepAliveInterval: 50,
         isOnline: () => true,

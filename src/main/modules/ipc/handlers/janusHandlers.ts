@@ -21,9 +21,13 @@ const publishing = new PublishControl({
   loadEngine: loadNativeAddonV2,
   createClient: (url) =>
     new JanusClient({
+      url,
+      origin: new URL(getStartUrl()).origin,
+      // The last attempt begins after about 75 s.
+      reconnectDelay: 5_000,
+      maxReconnectAttempts: 5,
       // By the system's proxy and certificates and with the session's user agent, like the page.
-      openSocket: () =>
-        new net.WebSocket(url, { protocols: "janus-protocol", origin: new URL(getStartUrl()).origin }),
+      openSocket: (address, origin) => new net.WebSocket(address, { protocols: "janus-protocol", origin }),
       fetchToken: fetchJanusToken,
       isOnline: () => net.isOnline(),
     }),
@@ -43,15 +47,23 @@ function handleSetHdrMode(enabled: unknown): void {
   }
 }
 
-export function registerJanusHandlers() {
-  log.info("Registering Janus IPC handlers");
-  const requests = handleRequests({
-    "streaming.startJanusPublishing": (_event, payload) => publishing.handleStartJanusPublishing(payload),
+/** What the page asks about an attempt to publish. */
+const registerPublishTelemetryHandlers = () =>
+  handleRequests({
     "streaming.getPublishStats": () => telemetry.getPublishStats(),
     "streaming.getPublishLogTail": (_event, attemptId) => telemetry.getPublishLogTail(attemptId),
     "streaming.getPublishNetwork": (_event, attemptId) => telemetry.getPublishNetwork(attemptId),
-    "streaming.stopJanusPublishing": () => publishing.handleStopJanusPublishing(),
   });
+
+export function registerJanusHandlers() {
+  log.info("Registering Janus IPC handlers");
+  const requests = {
+    ...handleRequests({
+      "streaming.startJanusPublishing": (_event, payload) => publishing.handleStartJanusPublishing(payload),
+      "streaming.stopJanusPublishing": () => publishing.handleStopJanusPublishing(),
+    }),
+    ...registerPublishTelemetryHandlers(),
+  };
   const notices = handleNotices({
     setHdrEnabled: (_event, enabled) => handleSetHdrMode(enabled),
   });
