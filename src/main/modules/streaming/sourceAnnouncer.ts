@@ -8,22 +8,25 @@ const log = createLogger("StreamingHandlers");
 
 /** Tells the service, through the page's connection, that another source is presented. */
 export class SourceAnnouncer {
-  /** The transfer last announced to viewers; SDR is the default. */
-  private lastEmitted: SourceColor = {};
+  /** Last announced to viewers; null for SDR, which is the default. */
+  private lastEmittedColorTransfer: SourceColor["colorTransfer"] | null = null;
+  private lastEmittedPeakNits: number | null = null;
 
   constructor(private readonly getEngine: () => NativeEngine | null) {}
 
   /** So that the next HDR source is announced even if it is like the last one. */
   forgetColor(): void {
-    this.lastEmitted = {};
+    this.lastEmittedColorTransfer = null;
+    this.lastEmittedPeakNits = null;
   }
 
   pushPublisherSourceUpdate(operation: string): void {
     if (!usableMainWindow()) return;
     const color = this.read(operation, () => readSourceColor(this.getEngine())) ?? {};
-    const { colorTransfer, hdrPeakNits } = this.lastEmitted;
-    if (color.colorTransfer === colorTransfer && color.hdrPeakNits === hdrPeakNits) return;
-    this.lastEmitted = color;
+    const { colorTransfer = null, hdrPeakNits = null } = color;
+    if (colorTransfer === this.lastEmittedColorTransfer && hdrPeakNits === this.lastEmittedPeakNits) return;
+    this.lastEmittedColorTransfer = colorTransfer;
+    this.lastEmittedPeakNits = hdrPeakNits;
     relayToSocket({ event: "publisher-source-update", data: color });
   }
 

@@ -27,9 +27,9 @@ export function normalizeSelectWindowSourceResult(answer: unknown): SelectWindow
 }
 
 const UNREADABLE_TEXTS = {
-  missing: (name: string) => `File not found: ${name}. Pick it again, or connect the drive that it lies on.`,
-  late: (name: string) =>
-    `${name} can't be opened yet. If it lies in a cloud folder, it is being downloaded: choose it again when it is there.`,
+  missing: (path: string) => `File not found: ${path}. Pick it again, or connect the drive that it lies on.`,
+  late: (path: string) =>
+    `${basename(path)} can't be opened yet. If it lies in a cloud folder, it is being downloaded: choose it again when it is there.`,
 };
 
 /** Chooses what is captured. The engine's status describes the new source as soon as a call returns. */
@@ -71,7 +71,8 @@ export class SourceSelection {
     const missing = missingMethod(engine, "selectFileSource");
     if (missing) return missing;
     if (this.awaited?.filePath !== filePath) this.giveUpFile();
-    if (!filePath) return { success: false };
+    // The page gives up a file that is still opening.
+    if (!filePath) return { success: false, error: "File not found: " };
     this.awaited ??= { filePath, abort: new AbortController() };
     const { signal } = this.awaited.abort;
     // The engine opens it on this process's only thread.
@@ -79,7 +80,7 @@ export class SourceSelection {
     if (outcome === "givenUp") return { success: false, error: "Another source was selected." };
     if (outcome !== "readable") {
       log.warn("A file can't be read:", outcome, extname(filePath));
-      return { success: false, error: UNREADABLE_TEXTS[outcome](basename(filePath)) };
+      return { success: false, error: UNREADABLE_TEXTS[outcome](filePath) };
     }
     try {
       const answer: unknown = engine?.selectFileSource?.(filePath);
@@ -99,12 +100,19 @@ export class SourceSelection {
 
   handleSelectPremiereSource(): NativeCallResult {
     this.giveUpFile();
-    const answer = callEngine(this.deps.getEngine(), "selectPremiereSource");
-    if (answer.success) {
-      log.info("Premiere source selected");
-      this.followUp("selectPremiereSource");
+    const engine = this.deps.getEngine();
+    const missing = missingMethod(engine, "selectPremiereSource");
+    if (missing) return missing;
+    try {
+      const answer: unknown = engine?.selectPremiereSource?.();
+      if (answer) {
+        log.info("Premiere source selected");
+        this.followUp("selectPremiereSource");
+      }
+      return { success: answer === true };
+    } catch (error) {
+      return engineFailure("selectPremiereSource", error);
     }
-    return answer;
   }
 
   handleClearSource(): NativeCallResult {
