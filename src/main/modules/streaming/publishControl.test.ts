@@ -271,7 +271,11 @@ test("the gateway's hangup during a stop does not end the engine's connection tw
 
 test.each([
   ["after its packets have arrived", ["webrtcup", "hangup"], "Janus session was terminated"],
-  ["whose packets never arrive", ["hangup"], expect.stringContaining("Your network may block video")],
+  [
+    "whose packets never arrive",
+    ["hangup"],
+    "Janus session was terminated. Your network may block video. Ask your IT team.",
+  ],
 ])("the gateway ends a publish %s: its presenter is told why", async (_which, events, message) => {
   const send = vi.fn();
   Windows.setMainWindow({ isDestroyed: () => false, webContents: { send } } as unknown as BrowserWindow);

@@ -148,7 +148,8 @@ export class PublishSession {
       telemetry.publishFailed({ code: "janus_hangup", message: HANGUP_TEXT });
       telemetry.endPublishAttempt("janus_hangup");
       // The gateway gives up on a publisher whose packets never arrive.
-      tellConnectionLost("hangup", hasReachedGateway ? "Janus session was terminated" : BLOCKED_VIDEO_TEXT);
+      const advice = hasReachedGateway ? "" : `. ${BLOCKED_VIDEO_TEXT}`;
+      tellConnectionLost("hangup", `Janus session was terminated${advice}`);
     });
     bridge.on("disconnected", () => {
       if (this.isEnding) {
@@ -174,9 +175,9 @@ export class PublishSession {
     client.on("serverUnavailable", ({ code }) => {
       log.warn(`Janus server unavailable (ws close code ${code}), stopping streaming`);
       telemetry.publishFailed({ code: "server_unavailable", message: `ws close code ${code}` });
-      void this.disposeJanusResources("server-unavailable").then(() =>
-        sendToMainWindow(bridgeEvents.janusServerUnavailable),
-      );
+      void this.disposeJanusResources("server-unavailable")
+        .catch((error) => log.error("Failed to dispose Janus resources after server unavailable:", error))
+        .then(() => sendToMainWindow(bridgeEvents.janusServerUnavailable));
     });
   }
 

@@ -17,7 +17,7 @@ export interface GaFilterPayload {
 /** Applies the accelerator's filter to what the gateway sends during one start, and leaves one trace of a fallback. */
 export class PublisherIceFilter {
   private readonly config: IceFilterConfig;
-  private hasFallenBack = false;
+  private _iceFilterFallbackLogged = false;
 
   constructor(
     payload: GaFilterPayload | undefined,
@@ -48,8 +48,8 @@ export class PublisherIceFilter {
   }
 
   private isFirstFallback(context: Record<string, unknown>): boolean {
-    if (this.hasFallenBack) return false;
-    this.hasFallenBack = true;
+    if (this._iceFilterFallbackLogged) return false;
+    this._iceFilterFallbackLogged = true;
     breadcrumbPublisherFallback(this.config, { ...context, roomId: this.roomId });
     return true;
   }

@@ -30,11 +30,31 @@ export class StartCancelled extends Error {
 
 export const joinTimeout = () => new PublishError("join_timeout", JOIN_TIMEOUT_TEXT);
 
+/** The engine and the system throw plain errors, which only their texts tell apart. */
+const CODES_BY_TEXT: [text: RegExp, code: PublishFailureCode][] = [
+  [/native addon not available/i, "native_unavailable"],
+  [/janus url missing/i, "config_error"],
+  [/timeout waiting for room join/i, "join_timeout"],
+  [/failed to create offer/i, "offer_failed"],
+  // The engine's own peer connection is another matter.
+  [/websocket|ECONN|ETIMEDOUT|ENOTFOUND|(?<!peer )connect/i, "ws_error"],
+];
+
+/** The gateway's code in a text such as "No such room (code: 426)". */
+function janusErrorCode(message: string): number | undefined {
+  const code = /\(code:\s*(\d+)\)/.exec(message)?.[1];
+  return code === undefined ? undefined : Number(code);
+}
+
 export function startFailure(error: unknown): PublishFailure {
   const message = errorText(error);
   if (error instanceof PublishError) {
     const { code, janusCode } = error;
     return { code, message, ...(janusCode !== undefined && { janusCode }) };
   }
-  return { code: error instanceof GatewayConnectionError ? "ws_error" : "start_error", message };
+  if (error instanceof GatewayConnectionError) return { code: "ws_error", message };
+  const janusCode = janusErrorCode(message);
+  if (janusCode !== undefined) return { code: "janus_error", message, janusCode };
+  const code = CODES_BY_TEXT.find(([text]) => text.test(message))?.[1] ?? "start_error";
+  return { code, message };
 }

@@ -88,7 +88,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
   private replies: GatewayReplies | undefined;
   /** The engine has, or may have, a connection or a running encoder for this publish. */
   private usesEngine = false;
-  private teardownPromise: Promise<void> | undefined;
+  private _teardownPromise: Promise<void> | undefined;
 
   constructor(
     private readonly janus: JanusClient,
@@ -106,6 +106,11 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
   /** It was live, and comes back with the gateway. */
   get wasPublishing(): boolean {
     return this.publish.phase === "lost";
+  }
+
+  /** A restore is running. */
+  private get isReconnecting(): boolean {
+    return this.publish.phase === "restoring";
   }
 
   /** Completes when the engine streams. */
@@ -131,7 +136,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
 
   /** Completes when nothing is sent any more. Never fails. */
   stopPublishing(): Promise<void> {
-    if (this.publish.phase === "restoring") log.info("Cancelling reconnect - user stopped publishing");
+    if (this.isReconnecting) log.info("Cancelling reconnect - user stopped publishing");
     return this.end(new StartCancelled());
   }
 
@@ -294,7 +299,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
       this.emit("slowlink", { uplink: message.uplink });
     });
     janus.on("hangup", (message) => {
-      if (isOurs(message)) void this.cleanupAfterHangup();
+      if (isOurs(message)) this.followHangup();
     });
   }
 
@@ -313,7 +318,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
       if (code === 426) {
         log.error("Room does not exist or was destroyed");
         this.emit("roomGone", { error: data.error, code });
-        if (this.isPublishing) void this.cleanupAfterHangup();
+        if (this.isPublishing) this.followHangup();
       }
       this.replies?.fail(error);
       this.emit("error", error);
@@ -390,6 +395,12 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     return false;
   }
 
+  private followHangup(): void {
+    this.cleanupAfterHangup().catch((error) =>
+      log.error("Unexpected error cleaning up after hangup:", error),
+    );
+  }
+
   private async cleanupAfterHangup(): Promise<void> {
     log.info("Session hung up, cleaning up state");
     const { publish } = this;
@@ -405,32 +416,33 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
 
   /** One at a time: the engine must never be asked to stop and close twice at once. */
   private tearDown(wasLive = false): Promise<void> {
-    this.teardownPromise ??= this.runTeardown(wasLive)
+    this._teardownPromise ??= this.runTeardown(wasLive)
       .catch((error) => log.error("Unexpected error stopping publishing:", error))
       .finally(() => {
-        this.teardownPromise = undefined;
+        this._teardownPromise = undefined;
       });
-    return this.teardownPromise;
+    return this._teardownPromise;
   }
 
   private async runTeardown(wasLive: boolean): Promise<void> {
     const handle = this.currentHandle;
     if (this.usesEngine) {
       this.usesEngine = false;
-      await this.teardownNative();
+      await this._teardownNative();
     }
     if (handle !== undefined) {
       if (wasLive) {
         await this.tellGateway("unpublish", () => this.janus.unpublish(handle), "Error unpublishing:");
         await this.tellGateway("leave", () => this.janus.leave(handle), "Error leaving room:");
       }
-      await this.tellGateway("detach", () => this.janus.detach(handle), "Error detaching handle:");
+      const failureText = wasLive ? "Error detaching handle:" : "Cleanup error:";
+      await this.tellGateway("detach", () => this.janus.detach(handle), failureText);
     }
     this.currentHandle = undefined;
     if (wasLive) this.emit("publishingStopped");
   }
 
-  private async teardownNative(): Promise<void> {
+  private async _teardownNative(): Promise<void> {
     const { native } = this;
     await this.step("stopStreaming", () => native.stopStreaming?.(), "Error stopping native streaming:");
     await this.step(
