@@ -47,8 +47,7 @@ export async function moveTransmitterBundle({
     return;
   }
   try {
-    // A development build may come without the plug-in: then it leaves no empty folder.
-    if (existsSync(source) && !existsSync(place.folder)) await mkdir(place.folder, { recursive: true });
+    if (!existsSync(place.folder)) await mkdir(place.folder, { recursive: true });
   } catch (error) {
     log.error("Error in moveTransmitterBundle:", error);
     return;

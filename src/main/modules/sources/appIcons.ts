@@ -79,16 +79,14 @@ export class AppIcons {
       log.warn("getAppIconForSource error:", errorText(error));
     }
     const [branch, dataUrl] = found ?? (["none", null] as const);
-    const debug: IconDebug = {
+    const debug = finalizeIconDebug(startedAt, {
       branch,
       hasIcon: Boolean(dataUrl),
-      durationMs: Math.max(0, Date.now() - startedAt),
       appName: resolvedAppName ?? "unknown",
       sourceType: source.id.startsWith("screen:") ? "screen" : "window",
       os: this.deps.platform,
-      ...(branch === "none" && { failureStage: trail.stage }),
-    };
-    log.info("[icon]", debug);
+      failureStage: trail.stage,
+    });
     return { dataUrl, debug };
   }
 
@@ -187,6 +185,20 @@ export class AppIcons {
       return null;
     }
   }
+}
+
+/** A success carries no stage that failed on the way. */
+function finalizeIconDebug(
+  startedAt: number,
+  { failureStage, ...lookup }: Omit<Required<IconDebug>, "durationMs">,
+): IconDebug {
+  const debug: IconDebug = {
+    ...lookup,
+    durationMs: Math.max(0, Date.now() - startedAt),
+    ...(lookup.branch === "none" && { failureStage }),
+  };
+  log.info("[icon]", debug);
+  return debug;
 }
 
 const ownIcon = (icon: string | null): Found => (icon ? ["desktop-capturer-fallback", icon] : null);

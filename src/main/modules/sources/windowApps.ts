@@ -64,8 +64,11 @@ export class WindowApps {
       this.windowIdToAppCache = new Map(entries);
       this.windowCacheTimestamp = Date.now();
     } catch (error) {
-      const where = this.platform === "win32" ? " (win)" : "";
-      log.warn(`listWindows native call${where} failed:`, errorText(error));
+      const failureText =
+        this.platform === "win32"
+          ? "listWindows native call (win) failed:"
+          : "listWindows native call failed:";
+      log.warn(failureText, errorText(error));
     }
   }
 }
