@@ -100,6 +100,10 @@ export interface JanusConnectionLost {
   message: string;
 }
 
+export interface JanusReconnected {
+  message: string;
+}
+
 export interface DamConnected {
   damType: string;
   expiresAt?: string | number | null;
@@ -143,7 +147,7 @@ export interface BridgeEventValues {
   [bridgeEvents.closingNotice]: [];
   [bridgeEvents.damConnected]: [connected: DamConnected];
   [bridgeEvents.janusConnectionLost]: [lost: JanusConnectionLost];
-  [bridgeEvents.janusReconnected]: [reconnected: { message: string }];
+  [bridgeEvents.janusReconnected]: [reconnected: JanusReconnected];
   [bridgeEvents.publishTelemetry]: [event: PublishTelemetryEvent];
   [bridgeEvents.displayMediaPickRequest]: [requestId: number, platform: string];
   [bridgeEvents.signInCode]: [code: string];

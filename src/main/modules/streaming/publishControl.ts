@@ -37,8 +37,13 @@ export class PublishControl {
 
   async handleStopJanusPublishing(): Promise<NativeCallResult> {
     this.deps.telemetry.endPublishAttempt("user_stop");
-    if (this.session) await this.dispose(this.session, "manual-stop");
-    return { success: true };
+    try {
+      if (this.session) await this.dispose(this.session, "manual-stop");
+      return { success: true };
+    } catch (error) {
+      log.error("V2 Stop Janus publishing error:", error);
+      return { success: false, error: errorText(error) };
+    }
   }
 
   /** Gives every viewer a keyframe after the source changed under the same encoder. Never rejects. */

@@ -107,15 +107,21 @@ export class PublishSession {
     // Before the first wait: a connection that is lost must not come back while the engine stops.
     if (client) client.shouldReconnect = false;
     // Its listeners must hear the plugin errors of the stop.
-    await bridge?.stopPublishing();
+    await bridge
+      ?.stopPublishing()
+      .catch((error) => log.warn("Failed to stop existing StreamingBridge during dispose:", error));
     if (client) {
       if (client.isConnected) {
         await withTimeout(client.destroySession(), STEP_TIMEOUT_MS, "destroySession").catch((error) =>
           log.warn("Failed to destroy Janus session during dispose:", error),
         );
       }
-      // Also ends an attempt to connect that is under way.
-      client.disconnect();
+      try {
+        // Also ends an attempt to connect that is under way.
+        client.disconnect();
+      } catch (error) {
+        log.warn("Failed to disconnect Janus client during dispose:", error);
+      }
     }
     await this.formerEnd;
     // An engine that never answers must not keep the next start waiting.

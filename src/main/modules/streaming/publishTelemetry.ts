@@ -24,9 +24,10 @@ interface PublishTelemetryDeps {
   send(event: PublishTelemetryEvent): void;
 }
 
-interface AttemptFacts {
-  logMark: number;
-  network: Promise<NetworkDiagnostics | null>;
+function remember<Fact>(facts: Map<string, Fact>, attemptId: string, fact: Fact): void {
+  facts.set(attemptId, fact);
+  const [oldest] = facts.keys();
+  if (oldest && facts.size > ATTEMPT_MARKS_MAX) facts.delete(oldest);
 }
 
 /** The URLs alone: user names and credentials stay in this process. */
@@ -37,7 +38,8 @@ function iceServerUrls(iceServers: IceServer[]): { urls: string | string[] }[] {
 /** Logs every step of a publish and forwards it to the page, which reduces and reports them. */
 export class PublishTelemetry {
   private currentAttempt: string | undefined;
-  private readonly attempts = new Map<string, AttemptFacts>();
+  private readonly attemptLogMarks = new Map<string, number>();
+  private readonly attemptNetwork = new Map<string, Promise<NetworkDiagnostics | null>>();
 
   constructor(private readonly deps: PublishTelemetryDeps) {}
 
@@ -45,12 +47,8 @@ export class PublishTelemetry {
     const { roomId, janusUrl, iceServers } = attempt;
     const id = randomUUID();
     this.currentAttempt = id;
-    this.attempts.set(id, {
-      logMark: recentLogMark(),
-      network: this.lookAtNetwork(id, janusUrl, iceServers),
-    });
-    const [oldest] = this.attempts.keys();
-    if (oldest && this.attempts.size > ATTEMPT_MARKS_MAX) this.attempts.delete(oldest);
+    remember(this.attemptLogMarks, id, recentLogMark());
+    remember(this.attemptNetwork, id, this.lookAtNetwork(id, janusUrl, iceServers));
 
     const server = URL.canParse(janusUrl) ? new URL(janusUrl).hostname : "unknown";
     log.info(`Publish attempt ${id}: room=${roomId} server=${server} iceServers=${iceServers.length}`);
@@ -108,12 +106,12 @@ export class PublishTelemetry {
 
   /** Everything this process logged since the attempt began. */
   getPublishLogTail(attemptId: string): string[] {
-    const attempt = this.attempts.get(attemptId);
-    return attempt ? recentLogLinesSince(attempt.logMark) : [];
+    const mark = this.attemptLogMarks.get(attemptId);
+    return mark === undefined ? [] : recentLogLinesSince(mark);
   }
 
   async getPublishNetwork(attemptId: string): Promise<NetworkDiagnostics | null> {
-    return (await this.attempts.get(attemptId)?.network) ?? null;
+    return (await this.attemptNetwork.get(attemptId)) ?? null;
   }
 
   private send(step: PublishTelemetryStep): void {

@@ -49,7 +49,6 @@ interface PublishTarget {
   displayName: string;
   pin: string | undefined;
   userId: string | undefined;
-  gaFilter: GaFilterPayload | undefined;
 }
 
 interface Negotiation {
@@ -84,6 +83,8 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
   currentHandle: number | undefined;
 
   private publish: Publish = { phase: "ended" };
+  /** The last one given: a restore goes by it, too. */
+  private _gaFilterPayload: GaFilterPayload | undefined;
   /** To the latest start. The candidates go on while it is live. */
   private replies: GatewayReplies | undefined;
   /** The engine has, or may have, a connection or a running encoder for this publish. */
@@ -125,7 +126,8 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
       log.warn("Already publishing");
       return;
     }
-    const start = this.begin("negotiating", { roomId, displayName, pin, userId, gaFilter });
+    if (gaFilter) this._gaFilterPayload = gaFilter;
+    const start = this.begin("negotiating", { roomId, displayName, pin, userId });
     try {
       await start.running;
     } catch (error) {
@@ -144,7 +146,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     const controller = new AbortController();
     const replies = new GatewayReplies(
       this.native,
-      new PublisherIceFilter(target.gaFilter, target.roomId, target.userId),
+      new PublisherIceFilter(this._gaFilterPayload, target.roomId, target.userId),
     );
     this.replies = replies;
     const running = this.negotiate(target, replies, controller.signal).catch(async (error) => {
