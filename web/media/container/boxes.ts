@@ -35,30 +35,47 @@ export const fourccAt = (bytes: Uint8Array, at: number) => String.fromCharCode(.
 export const boxHeaderSize = (bytes: Uint8Array, at: number) => (viewOf(bytes).getUint32(at) === 1 ? 16 : 8);
 
 /** Returns undefined for an invalid header. The header must end by `limit`; a box of size 0 runs to `end`. */
+function readBoxSize(bytes: Uint8Array, at: number, limit: number, end: number): number | undefined {
+  if (at < 0 || at + 8 > limit) return undefined;
+  const headerSize = boxHeaderSize(bytes, at);
+  if (at + headerSize > limit) return undefined;
+  const view = viewOf(bytes);
+  const size = headerSize === 16 ? readUint64(view, at + 8) : view.getUint32(at) || end - at;
+  return size < headerSize ? undefined : size;
+}
+
 export function readBoxHeader(
   bytes: Uint8Array,
   at: number,
   limit: number,
   end: number,
 ): BoxHeader | undefined {
-  if (at < 0 || at + 8 > limit) return undefined;
-  const headerSize = boxHeaderSize(bytes, at);
-  if (at + headerSize > limit) return undefined;
-  const view = viewOf(bytes);
-  const size = headerSize === 16 ? readUint64(view, at + 8) : view.getUint32(at) || end - at;
-  return size < headerSize ? undefined : { type: fourccAt(bytes, at + 4), size, headerSize };
+  const size = readBoxSize(bytes, at, limit, end);
+  return size === undefined
+    ? undefined
+    : { type: fourccAt(bytes, at + 4), size, headerSize: boxHeaderSize(bytes, at) };
 }
 
-/** Lists sibling boxes, up to the first one that is invalid or runs past `to`. */
-export function listBoxes(bytes: Uint8Array, from = 0, to = bytes.length): BoxEntry[] {
+/** Visits sibling boxes, up to the first one that is invalid or runs past `to`. Returns where it stopped. */
+export function forEachBox(
+  bytes: Uint8Array,
+  from: number,
+  to: number,
+  visit: (type: string, start: number, body: number, end: number) => void,
+): number {
   const limit = Math.min(to, bytes.length);
-  const boxes: BoxEntry[] = [];
   for (let start = Math.max(0, from); ; ) {
     const header = readBoxHeader(bytes, start, limit, limit);
-    if (!header || start + header.size > limit) return boxes;
-    boxes.push({ type: header.type, start, body: start + header.headerSize, end: start + header.size });
+    if (!header || start + header.size > limit) return start;
+    visit(header.type, start, start + header.headerSize, start + header.size);
     start += header.size;
   }
+}
+
+export function listBoxes(bytes: Uint8Array, from = 0, to = bytes.length): BoxEntry[] {
+  const boxes: BoxEntry[] = [];
+  forEachBox(bytes, from, to, (type, start, body, end) => boxes.push({ type, start, body, end }));
+  return boxes;
 }
 
 /** Where a container's first child starts: "meta" has a version and flags before it. */

@@ -66,7 +66,7 @@ export const HEVC_PROFILE_NAMES: Names<number> = {
 
 export const CHROMA_FORMAT_NAMES: Names<number> = { 1: "420", 2: "422", 3: "444" };
 
-/** This table and the next two are keyed by ITU-T H.273 code point. */
+/** This table and all that follow are keyed by ITU-T H.273 code point. */
 export const COLOUR_PRIMARIES_NAMES: Names<number> = {
   1: "bt709",
   4: "bt470m",
@@ -100,4 +100,28 @@ export const MATRIX_NAMES: Names<number> = {
   7: "smpte240m",
   9: "bt2020nc",
   10: "bt2020c",
+};
+
+export const MKV_PRIMARIES_NAMES: Names<number> = {
+  1: "bt709",
+  5: "bt470bg",
+  6: "smpte170m",
+  9: "bt2020",
+};
+
+export const MKV_TRANSFER_NAMES: Names<number> = {
+  1: "bt709",
+  6: "smpte170m",
+  13: "iec61966-2-1",
+  14: "bt2020-10",
+  15: "bt2020-12",
+  16: "smpte2084",
+  18: "arib-std-b67",
+};
+
+export const MKV_MATRIX_NAMES: Names<number> = {
+  1: "bt709",
+  5: "bt470bg",
+  6: "smpte170m",
+  9: "bt2020nc",
 };

@@ -68,13 +68,22 @@ export function withoutUnknown<Media extends SourceMediaDescriptor>(fields: Medi
   ) as Media;
 }
 
-export function describeColour(colour: Partial<ColourDescription> = {}): SourceMediaDescriptor {
+const MP4_COLOUR_NAMES = {
+  primaries: COLOUR_PRIMARIES_NAMES,
+  transfer: TRANSFER_NAMES,
+  matrix: MATRIX_NAMES,
+};
+
+export function describeColour(
+  colour: Partial<ColourDescription> = {},
+  names = MP4_COLOUR_NAMES,
+): SourceMediaDescriptor {
   const { primaries = -1, transfer = -1, matrix = -1, fullRange } = colour;
-  const transferName = TRANSFER_NAMES[transfer];
+  const transferName = names.transfer[transfer];
   return {
-    sourceColorPrimaries: COLOUR_PRIMARIES_NAMES[primaries],
+    sourceColorPrimaries: names.primaries[primaries],
     sourceColorTransfer: transferName,
-    sourceColorSpace: MATRIX_NAMES[matrix],
+    sourceColorSpace: names.matrix[matrix],
     sourceColorRange: fullRange === undefined ? undefined : fullRange ? "pc" : "tv",
     sourceHdr: transferName === undefined ? undefined : transferClass(transferName) !== undefined,
   };
@@ -107,9 +116,13 @@ function describeVideo(track: MovTrack): SourceMediaDescriptor {
     sourceChromaSubsampling: chroma,
     sourcePixelFormat: bitDepth && chroma ? `yuv${chroma}p${bitDepth > 8 ? `${bitDepth}le` : ""}` : undefined,
     ...describeColour(track.colour),
-    ...(track.dolbyVision && { sourceHdr: true }),
+    sourceHdr: hdrFromTrack(track),
   };
 }
+
+/** Undefined where nothing tells. */
+const hdrFromTrack = ({ dolbyVision, colour }: MovTrack) =>
+  dolbyVision ? true : describeColour(colour).sourceHdr;
 
 function profileName(codec: string | undefined, track: MovTrack): string | undefined {
   const { codecFourCC, videoProfileIdc = 0, videoConstraintFlags = 0 } = track;

@@ -1,6 +1,7 @@
 import type { SourceMediaDescriptor } from "../../stores/sourceMedia";
 import { BitReader } from "./BitReader";
 import { viewOf } from "./boxes";
+import { MKV_MATRIX_NAMES, MKV_PRIMARIES_NAMES, MKV_TRANSFER_NAMES } from "./codecTables";
 import { describeColour, plausibleFps, plausibleSampleRate, withoutUnknown } from "./describeSourceMedia";
 import {
   EBML_IDS,
@@ -32,6 +33,11 @@ const MKV_AUDIO_CODECS = new Map([
   ["A_OPUS", "opus"],
   ["A_VORBIS", "vorbis"],
 ]);
+const MKV_COLOUR_NAMES = {
+  primaries: MKV_PRIMARIES_NAMES,
+  transfer: MKV_TRANSFER_NAMES,
+  matrix: MKV_MATRIX_NAMES,
+};
 const VP9_PROFILE_LABELS = ["Profile 0", "Profile 1", "Profile 2", "Profile 3"];
 const AV1_PROFILE_LABELS = ["Main", "High", "Professional"];
 
@@ -87,14 +93,11 @@ export interface MatroskaProbe extends SourceMediaDescriptor {
 /** Describes a WebM or Matroska file from at most two reads. Returns null for any other or unreadable file. */
 export async function probeMatroskaFile(file: ByteSource): Promise<MatroskaProbe | null> {
   try {
-    const head = parseMatroskaHead(await readRange(file, 0, MATROSKA_HEAD_BYTES));
-    if (!head) return null;
-    const { clusterAt } = head;
-    const video = head.tracks.find((track) => track.type === TRACK_TYPE.video);
-    if (!video || clusterAt === undefined || !needsBlocks(video))
-      return describeMatroska(head, { times: [] });
-    const clusters = await readRange(file, clusterAt, clusterAt + MATROSKA_CLUSTER_BYTES);
-    return describeMatroska(head, collectBlockTimes(clusters, video));
+    const headBytes = await readRange(file, 0, MATROSKA_HEAD_BYTES);
+    const { clusterAt, tracks = [] } = parseMatroskaHead(headBytes) ?? {};
+    const video = tracks.find((track) => track.type === TRACK_TYPE.video);
+    if (!video || clusterAt === undefined || !needsBlocks(video)) return describeMatroska(headBytes);
+    return describeMatroska(headBytes, await readRange(file, clusterAt, clusterAt + MATROSKA_CLUSTER_BYTES));
   } catch {
     return null;
   }
@@ -117,7 +120,7 @@ export function mergeMatroskaMedia(
   return { ...rewrapped, ...original };
 }
 
-function parseMatroskaHead(bytes: Uint8Array): MatroskaHead | null {
+export function parseMatroskaHead(bytes: Uint8Array): MatroskaHead | null {
   if (!isEbmlMagic(bytes)) return null;
   const head: MatroskaHead = { timestampScale: DEFAULT_TIMESTAMP_SCALE_NS, tracks: [] };
   let trackEnd = 0;
@@ -166,11 +169,13 @@ function collectBlockTimes(clusters: Uint8Array, video: MatroskaTrack): VideoBlo
   return blocks;
 }
 
-function describeMatroska(
-  { docType, tracks, timestampScale }: MatroskaHead,
-  blocks: VideoBlocks,
-): MatroskaProbe {
+/** `clusters` are only needed where the head leaves something open. */
+export function describeMatroska(headBytes: Uint8Array, clusters?: Uint8Array): MatroskaProbe | null {
+  const head = parseMatroskaHead(headBytes);
+  if (!head) return null;
+  const { docType, tracks, timestampScale } = head;
   const video = tracks.find((track) => track.type === TRACK_TYPE.video) ?? {};
+  const blocks = clusters ? collectBlockTimes(clusters, video) : { times: [] };
   const audio = tracks.find((track) => track.type === TRACK_TYPE.audio);
   const codec = MKV_VIDEO_CODECS.get(video.codecId ?? "");
   const { profile, bitDepth } = describeCodec(codec, video.codecPrivate, blocks.firstFrame);
@@ -183,7 +188,7 @@ function describeMatroska(
       ? fpsFromDefaultDuration(video.defaultDurationNs)
       : fpsFromBlockTimes(blocks.times, timestampScale),
     sourceBitDepth: video.bitsPerChannel || bitDepth,
-    ...describeColour({ ...video, fullRange: [undefined, false, true][video.range ?? 0] }),
+    ...describeColour({ ...video, fullRange: [undefined, false, true][video.range ?? 0] }, MKV_COLOUR_NAMES),
     sourceAudioCodec: MKV_AUDIO_CODECS.get(audio?.codecId ?? ""),
     sourceAudioChannels: audio?.channels,
     sourceAudioSampleRate: plausibleSampleRate(audio?.sampleRate),
