@@ -106,7 +106,8 @@ export class FFmpegPool {
     return this.destroyed ? 0 : this.size - this.useCount.size - this.loading.size;
   }
 
-  private drop(instance: FfmpegInstance): void {
+  /** Ends an instance. Another one takes its place when it is needed. */
+  drop(instance: FfmpegInstance): void {
     instance.terminate();
     this.useCount.delete(instance);
   }
@@ -122,14 +123,11 @@ export class FFmpegPool {
     if (this.waiters.length > 0 && this.vacancies > 0) this.fill().catch(() => {});
   }
 
-  private async fill(): Promise<void> {
-    const worker = `worker ${this.size - this.vacancies + 1}/${this.size}`;
-    const startedAt = performance.now();
-    console.info(`[FFmpegPool] loading ${worker}`);
-    const instance = createInstance();
-    this.loading.add(instance);
+  /** Loads an instance for whoever waits longest, or for later. */
+  async fill(): Promise<void> {
+    let instance: FfmpegInstance | undefined;
     try {
-      await instance.load(this.config).finally(() => this.loading.delete(instance));
+      instance = await this.load();
     } catch (error) {
       if (this.destroyed) return;
       this.waiters.shift()?.reject(error);
@@ -137,16 +135,41 @@ export class FFmpegPool {
       this.fillForWaiter();
       throw error;
     }
-    if (this.destroyed) return this.drop(instance);
-    console.info(`[FFmpegPool] ${worker} ready (${Math.round(performance.now() - startedAt)}ms)`);
+    if (instance) this.offer(instance);
+  }
+
+  /** Resolves with undefined when the pool was destroyed meanwhile. */
+  async load(): Promise<FfmpegInstance | undefined> {
+    const instance = await this.createInstance(this.size - this.vacancies);
+    this.loading.delete(instance);
+    if (this.destroyed) {
+      this.drop(instance);
+      return undefined;
+    }
     this.useCount.set(instance, 0);
-    this.offer(instance);
+    return instance;
+  }
+
+  /** `ordinal` counts the pool's instances from 0. */
+  async createInstance(ordinal: number): Promise<FfmpegInstance> {
+    const worker = `worker ${ordinal + 1}/${this.size}`;
+    const startedAt = performance.now();
+    console.info(`[FFmpegPool] loading ${worker}`);
+    const instance = newLoggedInstance();
+    this.loading.add(instance);
+    // Once loaded, it counts as such until the pool has taken it: another load in between would be one too many.
+    await instance.load(this.config).catch((error: unknown) => {
+      this.loading.delete(instance);
+      throw error;
+    });
+    console.info(`[FFmpegPool] ${worker} ready (${Math.round(performance.now() - startedAt)}ms)`);
+    return instance;
   }
 }
 
 const destroyedError = () => new Error("FFmpegPool: destroyed");
 
-function createInstance(): FfmpegInstance {
+function newLoggedInstance(): FfmpegInstance {
   const instance = new FfmpegInstance();
   const lines: string[] = [];
   recentLogs.set(instance, lines);

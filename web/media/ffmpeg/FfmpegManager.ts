@@ -11,6 +11,7 @@ import {
   fragmentedRemuxArgs,
   silentInputArgs,
   tailPadFilterArgs,
+  transcodeAudioArgs,
   VIDEO_ENCODE_ARGS,
   videoFilterArgs,
 } from "./ffmpegArgs";
@@ -265,13 +266,14 @@ export class FfmpegManager {
     await this.instance.writeFile(name, await readRange(source, 0, source.size), { transfer: true });
   }
 
-  private async cleanHlsOutput(): Promise<void> {
+  /** Removes what the former HLS operation left. */
+  async cleanHlsOutput(): Promise<void> {
     const { segmentEntries } = parseMediaPlaylist(await this.readText(MEDIA_PLAYLIST).catch(() => ""));
     const segments = segmentEntries.map(({ filename }) => filename);
     await this.instance.deleteFiles(...segments, MEDIA_PLAYLIST, MASTER_PLAYLIST);
   }
 
-  private async readHlsOutput(): Promise<HlsOutput> {
+  async readHlsOutput(): Promise<HlsOutput> {
     const mediaPlaylistText = await this.readText(MEDIA_PLAYLIST);
     const masterPlaylistText = await this.readText(MASTER_PLAYLIST);
     const playlist = parseMediaPlaylist(mediaPlaylistText);
@@ -301,7 +303,20 @@ export class FfmpegManager {
   private async run(operation: string, args: string[]): Promise<void> {
     const logMark = this.logs.length;
     const exitCode = await this.instance.exec(args);
-    if (exitCode !== 0) throw execError(operation, exitCode, this.logs.slice(logMark));
+    if (exitCode !== 0) throw this.execError(operation, exitCode, logMark);
+  }
+
+  /** `logMark` is the length of `logs` before the command. */
+  execError(operation: string, exitCode: number, logMark: number): Error {
+    const logLines = this.logs.slice(logMark);
+    const lastLines = logLines.slice(-30).join("\n");
+    console.error(
+      `[FfmpegManager] ${operation} failed (exit ${exitCode}). Last ffmpeg log lines:\n${lastLines}`,
+    );
+    const telling = logLines.find((line) => /error|invalid|not supported|could not|failed/i.test(line));
+    return new Error(
+      `ffmpeg ${operation} failed (exit code ${exitCode})${telling ? ` — ${telling.slice(0, 200)}` : ""}`,
+    );
   }
 
   private async takeOutput(name: string, emptyMessage: string): Promise<Bytes> {
@@ -331,7 +346,7 @@ export const segmentEncodeArgs = (options: EncodeOptions, copyAudio: boolean) =>
   ...VIDEO_ENCODE_ARGS,
   ...(options.fpsArgs ?? []),
   ...(options.rateArgs ?? []),
-  ...aacOrCopyArgs(copyAudio),
+  ...transcodeAudioArgs(copyAudio),
   ...argv("-f mpegts"),
 ];
 
@@ -347,17 +362,6 @@ function rangeEncodeArgs(options: RangeEncodeOptions, seconds: number): string[]
     // Each audio frame apart, so that what lies before the video can be told from the rest.
     ...argv(`-t ${seconds} -f mpegts -pes_payload_size 0`),
   ];
-}
-
-function execError(operation: string, exitCode: number, logLines: string[]): Error {
-  const lastLines = logLines.slice(-30).join("\n");
-  console.error(
-    `[FfmpegManager] ${operation} failed (exit ${exitCode}). Last ffmpeg log lines:\n${lastLines}`,
-  );
-  const telling = logLines.find((line) => /error|invalid|not supported|could not|failed/i.test(line));
-  return new Error(
-    `ffmpeg ${operation} failed (exit code ${exitCode})${telling ? ` — ${telling.slice(0, 200)}` : ""}`,
-  );
 }
 
 function parseMediaPlaylist(text: string): Pick<HlsOutput, "segmentEntries" | "headerLines"> {

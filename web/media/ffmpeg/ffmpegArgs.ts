@@ -29,6 +29,10 @@ export const lfeOption = (mix?: AudioMix) => (mix === "everyChannel" ? ":lfe_mix
 export const aacOrCopyArgs = (copy: boolean, mix?: AudioMix) =>
   copy ? ["-c:a", "copy"] : aacEncodeArgs(mix);
 
+/** A copy can't be padded. AAC that would be copied keeps its rate and its channels then. */
+export const transcodeAudioArgs = (copy: boolean, padded = false) =>
+  copy && padded ? argv("-c:a aac -b:a 128k") : aacOrCopyArgs(copy);
+
 export const bitstreamFilterArgs = (filters: readonly string[] = []) =>
   filters.length > 0 ? ["-bsf:v", filters.join(",")] : [];
 
