@@ -6,7 +6,6 @@ import { readSampleBytes } from "../chunks/readSamples";
 import { scanTopLevelAtoms } from "../container/scanTopLevelAtoms";
 import type { Bytes, SourceFile } from "../container/sourceFile";
 import { type FfmpegInstance, uniqueStem } from "../ffmpeg/FfmpegInstance";
-import { argv } from "../ffmpeg/ffmpegArgs";
 import { asMp4File, remuxFragmentedMp4 } from "../ffmpeg/rewrap";
 import {
   discardFfmpegInstance,
@@ -44,7 +43,7 @@ async function convertKeyframe(file: SourceFile): Promise<Poster> {
   const data = await readSampleBytes(file, track, chunk.sampleStart, chunk.sampleEnd);
   const miniMov = buildMiniMov(source, { ...chunk, track, parts: [data] });
   const toJpeg = (shared: FfmpegInstance) =>
-    ffmpegJpegFrame(shared, miniMov, "mov", THUMBNAIL_MAX_WIDTH, POSTER_TAG);
+    ffmpegJpegFrame(shared, miniMov, "mov", jpegScaleArgs(THUMBNAIL_MAX_WIDTH), POSTER_TAG);
   return toPoster(asImage(await withSharedFfmpeg(toJpeg)));
 }
 
@@ -54,25 +53,36 @@ export async function extractThumbnailFromTsSegment(
   signal?: AbortSignal,
 ): Promise<JpegImage> {
   const toJpeg = (shared: FfmpegInstance) =>
-    ffmpegJpegFrame(shared, segment, "ts", UPLOAD_THUMBNAIL_SIZE, "extractThumbnailFromTsSegment");
+    ffmpegJpegFrame(
+      shared,
+      segment,
+      "ts",
+      jpegScaleArgs(UPLOAD_THUMBNAIL_SIZE),
+      "extractThumbnailFromTsSegment",
+    );
   const image = asImage(await withSharedFfmpeg(toJpeg, { signal }));
   return { ...image, width: image.width || UPLOAD_THUMBNAIL_SIZE };
 }
 
-/** The first frame of `input` as a JPEG with square pixels. A hung or crashed run discards the instance. `tag` starts the errors. */
+/** For a JPEG with square pixels that is no wider than `maxWidth`. */
+export const jpegScaleArgs = (maxWidth: number) => [
+  ...["-vf", `scale=iw*sar:ih,scale='min(${maxWidth},iw)':-2`],
+  ...["-q:v", "5"],
+];
+
+/** The first frame of `input` as a JPEG. A hung or crashed run discards the instance. `tag` starts the errors. */
 export async function ffmpegJpegFrame(
   instance: FfmpegInstance,
   input: Uint8Array,
   extension: string,
-  maxWidth: number,
+  extraArgs: readonly string[],
   tag: string,
 ): Promise<Bytes> {
   const stem = uniqueStem("thumb");
   const [inputName, outputName] = [`${stem}.${extension}`, `${stem}.jpg`];
   await withFfmpegTimeout(instance.writeFile(inputName, input), "writeFile", { instance });
   try {
-    const scale = `scale=iw*sar:ih,scale='min(${maxWidth},iw)':-2`;
-    const run = instance.exec(["-i", inputName, ...argv("-frames:v 1 -q:v 5 -vf"), scale, outputName]);
+    const run = instance.exec(["-i", inputName, "-frames:v", "1", ...extraArgs, outputName]);
     const exitCode = await withFfmpegTimeout(run, "exec", { instance }).catch((error: unknown) => {
       if (!isFfmpegTimeout(error)) discardFfmpegInstance(instance, `${tag}: exec crashed`);
       throw error;

@@ -202,7 +202,7 @@ async function drawFrame(video: HTMLVideoElement, options: FrameGrabOptions, sig
 const animationFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 
 /** "seeked" can come before the new frame is ready to be drawn. */
-function waitForPaintedFrame(video: HTMLVideoElement, signal: AbortSignal): Promise<unknown> {
+export function waitForPaintedFrame(video: HTMLVideoElement, signal?: AbortSignal): Promise<unknown> {
   return Promise.race([
     new Promise((resolve) => video.requestVideoFrameCallback?.(resolve)),
     animationFrame().then(animationFrame),

@@ -1,6 +1,6 @@
 import { errorMessage } from "../../../lib/errorMessage";
 import type { FfmpegManager } from "../../../media/ffmpeg/FfmpegManager";
-import { ffmpegJpegFrame } from "../../../media/thumbnails/ffmpegThumbnail";
+import { ffmpegJpegFrame, jpegScaleArgs } from "../../../media/thumbnails/ffmpegThumbnail";
 import { grabThumbnails, type ThumbnailImage } from "../../../media/thumbnails/grabVideoFrame";
 import { readJpegSize } from "../../../media/thumbnails/jpeg";
 import { THUMBNAIL_MAX_WIDTH } from "../../../media/thumbnails/posterImage";
@@ -49,7 +49,13 @@ export class ThumbnailTrack {
   async seed(segment: Uint8Array, seconds: number, { instance }: FfmpegManager): Promise<void> {
     if (this.plan.times.length === 0) return;
     try {
-      const frame = ffmpegJpegFrame(instance, segment, "ts", THUMBNAIL_MAX_WIDTH, "extractJpegFromTs");
+      const frame = ffmpegJpegFrame(
+        instance,
+        segment,
+        "ts",
+        jpegScaleArgs(THUMBNAIL_MAX_WIDTH),
+        "extractJpegFromTs",
+      );
       const jpeg = await this.run.timed("thumbnail seed", frame);
       const blob = new Blob([jpeg], { type: "image/jpeg" });
       const size = readJpegSize(jpeg);
