@@ -146,7 +146,8 @@ async function analyze(
     );
   }
   if (convertMode === "transcode") {
-    assignPreroll(chunks, track, randomAccess?.idrSampleIndices ?? closedGopKeyframes(track));
+    const closedKeyframes = randomAccess?.idrSampleIndices ?? closedGopKeyframes(track);
+    assignPreroll(chunks, track.keyframeSamples, closedKeyframes, track.stsz);
   }
 
   const duration = last.startTime + last.duration;

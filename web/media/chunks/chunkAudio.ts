@@ -104,13 +104,17 @@ export function findAudioToDecode(movie: ParsedMovie, chunk: ChunkPlanEntry, gri
   const endSec = isLast && !chunk.padAudio ? undefined : onGrid(chunk.startTime + chunk.duration);
   const windowFrom = (floorSec?: number) => aacFrameWindow(onGrid(chunk.startTime), endSec, floorSec);
 
-  const { encodeFrom, end = Infinity } = windowFrom();
-  const startTime = Math.max(0, gridStartSec + encodeFrom * AAC_FRAME_SEC - DECODER_MARGIN_SEC);
-  const readEnd = gridStartSec + (end + CONTEXT_FRAMES) * AAC_FRAME_SEC + DECODER_MARGIN_SEC;
-  const found = findChunkAudio(movie, { startTime, duration: readEnd - startTime }, { decoded: true });
+  const found = findChunkAudio(movie, widenForAudio(windowFrom(), gridStartSec), { decoded: true });
   const window = chunk.padAudio ? windowFrom() : windowFrom(found && onGrid(found.startSec));
   const startSec = gridStartSec + window.first * AAC_FRAME_SEC;
   return { samples: found, window, startSec, mix: audioMixOf(movie) };
+}
+
+/** What to read for a window: the decoder and the encoder need some audio on either side. */
+function widenForAudio({ encodeFrom, end = Infinity }: AacFrameWindow, gridStartSec: number) {
+  const startTime = Math.max(0, gridStartSec + encodeFrom * AAC_FRAME_SEC - DECODER_MARGIN_SEC);
+  const readEnd = gridStartSec + (end + CONTEXT_FRAMES) * AAC_FRAME_SEC + DECODER_MARGIN_SEC;
+  return { startTime, duration: readEnd - startTime };
 }
 
 /**

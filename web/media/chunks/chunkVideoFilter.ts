@@ -2,7 +2,7 @@ import { isH264Fourcc } from "../container/fourcc";
 import { compositionTimes, decodeTime, type MovTrack } from "../container/sampleTable";
 import { argv } from "../ffmpeg/ffmpegArgs";
 import { compositionLift } from "./buildMiniMov";
-import { rationalOf, transcodeOutputRate } from "./frameRates";
+import { fractionOf, rationalOf, transcodeOutputRate } from "./frameRates";
 import { pictureFilter } from "./pictureFilter";
 import type { ChunkPlanEntry } from "./planChunks";
 
@@ -10,7 +10,7 @@ const ROUNDING_US = 100;
 
 /** A chunk's place among the frames that a transcode of the whole file would write. */
 export function outputFrames(track: MovTrack, { startTime, duration }: ChunkPlanEntry) {
-  const { numerator, denominator } = transcodeOutputRate(track);
+  const { numerator, denominator } = fractionOf(transcodeOutputRate(track));
   const frameSec = denominator / numerator;
   // Through microseconds, because one chunk's end and the next one's start are different floating-point sums.
   const frameAt = (seconds: number) => Math.round(Math.round(seconds * 1e6) / 1e6 / frameSec);

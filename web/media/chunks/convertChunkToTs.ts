@@ -1,5 +1,5 @@
 import { type AudioMix, audioMixOf, compositionTimes, decodeTime, earliest } from "../container/sampleTable";
-import { undecodableVideo } from "../container/sourceAnalysisError";
+import { failedEncode } from "../container/sourceAnalysisError";
 import type { Bytes } from "../container/sourceFile";
 import { poolInstanceLogs } from "../ffmpeg/FFmpegPool";
 import type { FfmpegInstance } from "../ffmpeg/FfmpegInstance";
@@ -44,7 +44,7 @@ export interface ChunkTsResult {
   durationMs: number;
 }
 
-interface Conversion extends EncodeOptions, Omit<ChunkTsOptions, "ffmpeg"> {
+export interface Conversion extends EncodeOptions, Omit<ChunkTsOptions, "ffmpeg"> {
   copyAudio: boolean;
   hasAudio: boolean;
   mix: AudioMix;
@@ -153,7 +153,8 @@ function convertChunkOnManager(
   return manager.transcodeToTs(miniMov, conversion);
 }
 
-async function convertChunkOnInstance(
+/** @public */
+export async function convertChunkOnInstance(
   instance: FfmpegInstance,
   miniMov: Bytes,
   chunk: ChunkPlanEntry,
@@ -175,7 +176,7 @@ async function convertChunkOnInstance(
     ]);
     if (exitCode !== 0) {
       const failure = `FFmpeg ${mode} failed for chunk ${index} (exit ${exitCode})`;
-      throw mode === "transcode" ? undecodableVideo(failure) : new Error(failure);
+      throw mode === "transcode" ? failedEncode(failure) : new Error(failure);
     }
     const bytes = await instance.readFile(output);
     if (bytes.length === 0) throw new Error(`FFmpeg ${mode} produced empty output for chunk ${index}`);

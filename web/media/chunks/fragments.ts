@@ -40,6 +40,8 @@ interface TrunLayout {
   compositionOffsetsAt: number[];
 }
 
+type TrackInfo = Pick<TrackFragment, "trackId" | "handlerType" | "timescale">;
+
 /** Splits off the ftyp and moov. Returns undefined when the bytes start with the fragment, or have none. */
 export function splitInitSegment(bytes: Bytes): { init: Bytes; segment: Bytes } | undefined {
   const start = listBoxes(bytes).find((box) => box.type === "moof")?.start;
@@ -52,20 +54,11 @@ export function splitInitSegment(bytes: Bytes): { init: Bytes; segment: Bytes } 
  */
 export function listTrackFragments(bytes: Uint8Array, init = bytes): TrackFragment[] {
   const view = viewOf(bytes);
-  const below = (from: Uint8Array, parentType: string, type: string) =>
-    listBoxes(from)
-      .filter((box) => box.type === parentType)
-      .flatMap((parent) => childBoxes(from, parent).filter((box) => box.type === type));
-
-  const tracks = below(init, "moov", "trak").map((trak) => ({
-    trackId: readFieldAfterTimes(init, findBox(init, trak, "tkhd")),
-    timescale: readFieldAfterTimes(init, findBox(init, trak, "mdia", "mdhd")),
-    handlerType: handlerTypeOf(init, trak),
-  }));
-  return below(bytes, "moof", "traf").flatMap((traf) => {
+  const tracks = trackInfoById(init);
+  return boxesBelow(bytes, "moof", "traf").flatMap((traf) => {
     const tfhd = findBox(bytes, traf, "tfhd");
-    const track = tfhd && tracks.find(({ trackId }) => trackId === view.getUint32(tfhd.body + 4));
-    if (!track?.timescale) return [];
+    const track = tfhd && tracks.get(view.getUint32(tfhd.body + 4));
+    if (!track) return [];
     const truns = childBoxes(bytes, traf).filter((box) => box.type === "trun");
     return {
       ...track,
@@ -74,6 +67,22 @@ export function listTrackFragments(bytes: Uint8Array, init = bytes): TrackFragme
       runs: truns.map((trun) => parseTrunLayout(view, trun)),
     };
   });
+}
+
+const boxesBelow = (bytes: Uint8Array, parentType: string, type: string) =>
+  listBoxes(bytes)
+    .filter((box) => box.type === parentType)
+    .flatMap((parent) => childBoxes(bytes, parent).filter((box) => box.type === type));
+
+function trackInfoById(init: Uint8Array): Map<number, TrackInfo> {
+  const tracks = boxesBelow(init, "moov", "trak").map((trak) => ({
+    trackId: readFieldAfterTimes(init, findBox(init, trak, "tkhd")),
+    timescale: readFieldAfterTimes(init, findBox(init, trak, "mdia", "mdhd")),
+    handlerType: handlerTypeOf(init, trak),
+  }));
+  return new Map(
+    tracks.filter(({ trackId, timescale }) => trackId && timescale).map((track) => [track.trackId, track]),
+  );
 }
 
 /** When the first video frame is shown, in seconds of the fragments' own timeline. */

@@ -30,7 +30,7 @@ test.each([
     stts: runs(...durations.map(([a, b]) => [a, b] as [number, number])),
   });
   const [chunk] = planChunks(testMovie(track), 100, { offset: 0, headerSize: 8 });
-  expect(transcodeOutputRate(track).rate).toBe(rate);
+  expect(transcodeOutputRate(track)).toBe(rate);
   expect(chunk && outputFrames(track, chunk).count).toBe(frames);
 });
 

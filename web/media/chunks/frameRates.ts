@@ -2,19 +2,18 @@ import { isH264Fourcc, isHevcFourcc } from "../container/fourcc";
 import { type MovTrack, sliceRuns, totalSamples, totalTicks } from "../container/sampleTable";
 import type { ConvertMode } from "./chunkSource";
 
-/** The rates that a MediaPackage channel accepts; every transcode writes one of them. */
-export const ACCEPTED_FRAME_RATES = [
-  { rate: 23.976, numerator: 24000, denominator: 1001 },
-  { rate: 24, numerator: 24, denominator: 1 },
-  { rate: 25, numerator: 25, denominator: 1 },
-  { rate: 29.97, numerator: 30000, denominator: 1001 },
-  { rate: 30, numerator: 30, denominator: 1 },
-  { rate: 50, numerator: 50, denominator: 1 },
-  { rate: 59.94, numerator: 60000, denominator: 1001 },
-  { rate: 60, numerator: 60, denominator: 1 },
-] as const;
+/** The rates that a MediaPackage channel accepts, with their exact values; every transcode writes one of them. */
+const ACCEPTED_FRAME_RATES = new Map([
+  [23.976, "24000/1001"],
+  [24, "24"],
+  [25, "25"],
+  [29.97, "30000/1001"],
+  [30, "30"],
+  [50, "50"],
+  [59.94, "60000/1001"],
+  [60, "60"],
+]);
 
-export type AcceptedRate = (typeof ACCEPTED_FRAME_RATES)[number];
 type Timing = Pick<MovTrack, "stts" | "timescale">;
 
 const DEFAULT_RATE = 30;
@@ -63,9 +62,11 @@ export function dominantFrameRate(track: Timing): number {
   return duration ? track.timescale / duration : DEFAULT_RATE;
 }
 
-export function nearestAcceptedRate(fps: number): AcceptedRate {
-  const distance = ({ rate }: AcceptedRate) => Math.abs(rate - fps);
-  return ACCEPTED_FRAME_RATES.reduce((best, entry) => (distance(entry) < distance(best) ? entry : best));
+export function nearestAcceptedRate(fps: number): number {
+  const distance = (rate: number) => Math.abs(rate - fps);
+  return [...ACCEPTED_FRAME_RATES.keys()].reduce((best, rate) =>
+    distance(rate) < distance(best) ? rate : best,
+  );
 }
 
 export const transcodeOutputRate = (track: Timing) => nearestAcceptedRate(sourceRate(track));
@@ -73,11 +74,16 @@ export const transcodeOutputRate = (track: Timing) => nearestAcceptedRate(source
 /** The FRAME-RATE of the master playlist. */
 export function hlsOutputFps(track: Timing, mode: ConvertMode): number | undefined {
   if (track.stts.length === 0) return undefined;
-  return mode === "transcode" ? transcodeOutputRate(track).rate : sourceRate(track);
+  return mode === "transcode" ? transcodeOutputRate(track) : sourceRate(track);
 }
 
-export const rationalOf = ({ numerator, denominator }: AcceptedRate) =>
-  denominator === 1 ? `${numerator}` : `${numerator}/${denominator}`;
+/** An accepted rate as FFmpeg takes it, such as "30000/1001". */
+export const rationalOf = (rate: number) => ACCEPTED_FRAME_RATES.get(rate) ?? `${rate}`;
+
+export function fractionOf(rate: number): { numerator: number; denominator: number } {
+  const [numerator = rate, denominator = 1] = rationalOf(rate).split("/").map(Number);
+  return { numerator, denominator };
+}
 
 export function outputFpsArgs(track: Timing | null | undefined): string[] {
   return track ? ["-r", rationalOf(transcodeOutputRate(track)), "-fps_mode", "cfr"] : [];
@@ -86,7 +92,7 @@ export function outputFpsArgs(track: Timing | null | undefined): string[] {
 /** The bitstream filter that writes the container's frame rate into the parameter sets of a copied stream. */
 export function vuiTimingPatchArgs(track: MovTrack | null | undefined): string[] {
   if (!track) return [];
-  const { numerator, denominator } = nearestAcceptedRate(averageFrameRate(track));
+  const { numerator, denominator } = fractionOf(nearestAcceptedRate(averageFrameRate(track)));
   // H.264 counts two ticks per frame.
   if (isH264Fourcc(track.codecFourCC)) return [`h264_metadata=tick_rate=${2 * numerator}/${denominator}`];
   return isHevcFourcc(track.codecFourCC) ? [`hevc_metadata=tick_rate=${numerator}/${denominator}`] : [];

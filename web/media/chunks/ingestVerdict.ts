@@ -69,7 +69,7 @@ export function checkMediaPackageIngest(
     return { ok: false, reason };
   }
   const fps = averageFrameRate(track);
-  if (differs(fps, nearestAcceptedRate(fps).rate)) {
+  if (differs(fps, nearestAcceptedRate(fps))) {
     return rateFailure(`Source framerate ${fps.toFixed(3)} fps isn't a MediaPackage-accepted rate.`);
   }
   return isH264 ? checkSpsTiming(track, fps) : { ok: true };

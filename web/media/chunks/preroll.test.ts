@@ -16,6 +16,6 @@ test.each([
     stsz: new Uint32Array(250).fill((megabits * 1_000_000) / 8 / 25),
   });
   const plan = planChunks(testMovie(track), 1, { offset: 992, headerSize: 8 });
-  expect(assignPreroll(plan, track, [0, ...closedGopKeyframes(track)])).toBe(isWhole);
+  expect(assignPreroll(plan, keyframeSamples, [0, ...closedGopKeyframes(track)], track.stsz)).toBe(isWhole);
   expect(plan.map(({ prerollSampleStart }) => prerollSampleStart)).toEqual(prerolls);
 });

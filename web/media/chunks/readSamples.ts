@@ -112,6 +112,18 @@ export function findChunkAudio(
   };
 }
 
+/** The audio of a stretch of the presentation, with its bytes; undefined when there is none. @public */
+export async function readChunkAudio(
+  file: ByteSource,
+  movie: ParsedMovie,
+  chunk: Pick<ChunkPlanEntry, "startTime" | "duration">,
+  options?: { decoded?: boolean },
+): Promise<(ChunkAudio & { data: Bytes }) | undefined> {
+  const audio = findChunkAudio(movie, chunk, options);
+  if (!audio) return undefined;
+  return { ...audio, data: await readSampleBytes(file, audio.track, audio.sampleStart, audio.sampleEnd) };
+}
+
 function firstSampleEndingAfter(track: MovTrack, seconds: number): number {
   // Rounded, because one chunk's end and the next one's start are different floating-point sums.
   const ticks = Math.round(seconds * track.timescale * 1000) / 1000;

@@ -57,7 +57,7 @@ export function findTrackIndexByHandler(moov: Uint8Array, handlerType: string): 
  */
 export function rewriteMoov(moov: Uint8Array, patches: ReadonlyMap<number, TrackPatch>): Bytes {
   const root = rootBox(moov);
-  const movieTimescale = readFieldAfterTimes(moov, findBox(moov, root, "mvhd"));
+  const ticksPerSecond = movieTimescale(moov);
   const trakStarts = listTraks(moov).map((trak) => trak.start);
   const movieSec = Math.max(...[...patches.values()].map((patch) => patch.durationSec));
 
@@ -68,9 +68,9 @@ export function rewriteMoov(moov: Uint8Array, patches: ReadonlyMap<number, Track
       const own = patches.get(trakStarts.indexOf(box.start));
       return own ? rewrite(box, own) : [];
     }
-    if (type === "mvhd") return [withDuration(moov, box, type, Math.ceil(movieSec * movieTimescale))];
+    if (type === "mvhd") return [withDuration(moov, box, type, Math.ceil(movieSec * ticksPerSecond))];
     if (type === "tkhd" && patch) {
-      return [withDuration(moov, box, type, Math.ceil(patch.durationSec * movieTimescale))];
+      return [withDuration(moov, box, type, Math.ceil(patch.durationSec * ticksPerSecond))];
     }
     if (type === "mdhd" && patch) return [withDuration(moov, box, type, patch.durationTicks)];
     // QuickTime's "meta" has no version and flags, so its children cannot be walked; nothing in it changes.
@@ -80,6 +80,32 @@ export function rewriteMoov(moov: Uint8Array, patches: ReadonlyMap<number, Track
     return [writeBox(type, type === "stbl" && patch ? [...children, ...patch.tables] : children)];
   };
   return concatBytes(rewrite(root));
+}
+
+/** 0 when the moov has no header of its own. */
+export const movieTimescale = (moov: Uint8Array) =>
+  readFieldAfterTimes(moov, findBox(moov, rootBox(moov), "mvhd"));
+
+/** A box of a moov; `path` names the containers above it, from "moov" on. */
+export interface MoovBox {
+  type: string;
+  offset: number;
+  size: number;
+  headerSize: number;
+  path: string[];
+  isContainer: boolean;
+}
+
+/** Lists every box of a moov, each container before what it holds. @public */
+export function listMoovBoxes(moov: Uint8Array): MoovBox[] {
+  const listBelow = (parent: BoxEntry, path: string[]): MoovBox[] =>
+    childBoxes(moov, parent).flatMap((box) => {
+      const { type, start, body, end } = box;
+      const isContainer = MOOV_CONTAINER_TYPES.has(type);
+      const entry = { type, offset: start, size: end - start, headerSize: body - start, path, isContainer };
+      return isContainer ? [entry, ...listBelow(box, [...path, type])] : [entry];
+    });
+  return listBelow(rootBox(moov), ["moov"]);
 }
 
 const listTraks = (moov: Uint8Array) => childBoxes(moov, rootBox(moov)).filter((box) => box.type === "trak");

@@ -19,8 +19,13 @@ export class SourceAnalysisError extends Error {
 /** A sound file, for all that is known, which the desktop app may be able to play. */
 export class UnsupportedFormatError extends SourceAnalysisError {}
 
-export const undecodableVideo = (detail: string) =>
-  new SourceAnalysisError("Part of this file's video can't be decoded. Export it again.", detail);
+const UNDECODABLE_VIDEO_TEXT = "Part of this file's video can't be decoded. Export it again.";
+
+export const undecodableVideo = (detail: string) => new SourceAnalysisError(UNDECODABLE_VIDEO_TEXT, detail);
+
+/** Names the command that failed, too, for those who help the presenter. */
+export const failedEncode = (failure: string) =>
+  new SourceAnalysisError(`${failure}. ${UNDECODABLE_VIDEO_TEXT}`, failure);
 
 export const noVideoTrack = () =>
   new SourceAnalysisError("This file has no video track.", "No video track found in moov");

@@ -255,9 +255,9 @@ async function assertVideoReaches(videoSec: number, segments: readonly HlsSegmen
 function longEndFilter(track: MovTrack, videoSec: number): string {
   const rate = transcodeOutputRate(track);
   const lastFrameSec = sampleDuration(track, sampleCount(track) - 1) / track.timescale;
-  if (lastFrameSec * rate.rate <= 1.5) return "";
+  if (lastFrameSec * rate <= 1.5) return "";
   const hold = `tpad=stop_mode=clone:stop_duration=${lastFrameSec.toFixed(6)}`;
-  return `${hold},fps=${rationalOf(rate)},trim=end_frame=${Math.round(videoSec * rate.rate)}`;
+  return `${hold},fps=${rationalOf(rate)},trim=end_frame=${Math.round(videoSec * rate)}`;
 }
 
 /** The egress serves nothing before it has its first segments. */

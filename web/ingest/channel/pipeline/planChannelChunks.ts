@@ -88,7 +88,7 @@ export async function planChannelChunks(
   const padOf = (chunk: ChunkPlanEntry) => (chunk === last ? tailPadSec : 0);
   const modes = chunks.map((chunk) => (padOf(chunk) > 0 || isOversized(chunk) ? "transcode" : mode));
   const encoded = chunks.filter((_, index) => modes[index] === "transcode");
-  assignPreroll(encoded, track, closedGopKeyframes(track));
+  assignPreroll(encoded, track.keyframeSamples, closedGopKeyframes(track), track.stsz);
   const segments = chunks.map((chunk, index) => ({
     chunk,
     filename: `seg${index}.ts`,

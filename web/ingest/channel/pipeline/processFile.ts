@@ -117,7 +117,8 @@ export async function processFile(
 function losesFrames(movie: ParsedMovie, mdat: TopLevelAtom): boolean {
   const track = requireVideoTrack(movie);
   const { targetChunkDuration } = summarizeChunkPlan(movie, mdat.size - mdat.headerSize);
-  return !assignPreroll(planChunks(movie, targetChunkDuration, mdat), track, closedGopKeyframes(track));
+  const plan = planChunks(movie, targetChunkDuration, mdat);
+  return !assignPreroll(plan, track.keyframeSamples, closedGopKeyframes(track), track.stsz);
 }
 
 /** Rejects as `processFile` does, if the file's headers and tables tell that it will. Reads no media. */
