@@ -4,14 +4,14 @@ import { copyText } from "./clipboard";
 const COPIED_MS = 2000;
 
 /** For a button that says for a moment that it has copied. */
-export function useCopy() {
+export function useCopy(copiedMs = COPIED_MS) {
   /** 0 once the button no longer says so. */
   const [copiedAt, setCopiedAt] = useState(0);
   useEffect(() => {
     if (!copiedAt) return;
-    const timer = setTimeout(() => setCopiedAt(0), COPIED_MS);
+    const timer = setTimeout(() => setCopiedAt(0), copiedMs);
     return () => clearTimeout(timer);
-  }, [copiedAt]);
+  }, [copiedAt, copiedMs]);
 
   return {
     isCopied: copiedAt > 0,

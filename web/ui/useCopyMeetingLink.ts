@@ -2,6 +2,8 @@ import { hostCapabilities } from "../platform/platform";
 import { toast } from "./toast";
 import { useCopy } from "./useCopy";
 
+const MEETING_LINK_COPIED_MS = 2000;
+
 export const showMeetingLinkCopied = () =>
   toast.info(
     "Meeting link copied",
@@ -9,7 +11,7 @@ export const showMeetingLinkCopied = () =>
   );
 
 export function useCopyMeetingLink(): { copied: boolean; copyMeetingLink: () => Promise<void> } {
-  const { isCopied, copy } = useCopy();
+  const { isCopied, copy } = useCopy(MEETING_LINK_COPIED_MS);
   return {
     copied: isCopied,
     async copyMeetingLink() {

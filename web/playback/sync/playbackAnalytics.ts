@@ -15,6 +15,8 @@ export interface PlaybackAnalyticsContext {
   mediaTime?: number | null;
 }
 
+const PAUSED_RECENTLY_WINDOW_MS = 5000;
+
 let actor = "presenter";
 /** By room, on the monotonic clock. */
 const localPauses = new Map<string, number>();
@@ -25,7 +27,7 @@ export function setAnalyticsActor(name: string): void {
 }
 
 /** Whether this page paused the room within the window. `nowMs` is on the monotonic clock. */
-export function pausedRecently(roomId: string, nowMs: number, windowMs = 5000): boolean {
+export function pausedRecently(roomId: string, nowMs: number, windowMs = PAUSED_RECENTLY_WINDOW_MS): boolean {
   const pausedAt = localPauses.get(roomId);
   return pausedAt !== undefined && nowMs - pausedAt <= windowMs;
 }
