@@ -81,16 +81,19 @@ function followDisplayedFrames(video: HTMLVideoElement, client: FrameTimingClien
 export function useDisplayedPts({
   videoRef,
   client,
+  isDAM = false,
   videoReady,
 }: {
   videoRef: RefObject<HTMLVideoElement | null>;
   client: FrameTimingClient | null;
+  /** A buffered stream names no file frames. */
+  isDAM?: boolean;
   videoReady: boolean;
 }): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a ready video can be another element in the same ref
   useEffect(() => {
     const video = videoRef.current;
-    if (!video?.requestVideoFrameCallback || !client) return;
+    if (isDAM || !video?.requestVideoFrameCallback || !client) return;
     return followDisplayedFrames(video, client);
-  }, [videoRef, client, videoReady]);
+  }, [videoRef, client, isDAM, videoReady]);
 }

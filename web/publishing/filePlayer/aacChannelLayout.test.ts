@@ -31,7 +31,7 @@ test.each([
   ["SC|S|C|0", "SC||CS|0", [0, 1, 3, 2]],
   ["SC|C||1", "SC||C|1", [0, 1, 2]],
 ])("repairs %s to %s and changes no other bit", async (layout, repaired, tags) => {
-  const { info, file } = await normalizeAacChannelLayout(fileWith(layout));
+  const { file, ...info } = await normalizeAacChannelLayout(fileWith(layout));
   expect(info).toMatchObject({ pceLayout: layout, reason: `pce-to-${repaired}`, safariDecodes: true });
   const bytesOf = async (blob: Blob | null) => blob && Buffer.from(await blob.arrayBuffer()).toString("hex");
   expect(await bytesOf(file)).toBe(await bytesOf(fileWith(repaired, tags)));
@@ -43,7 +43,8 @@ test.each([
   ["SS|||0", "pce-unknown-layout", false],
 ])("leaves %s as it is: %s", async (layout, reason, safariDecodes) => {
   expect(await normalizeAacChannelLayout(fileWith(layout))).toMatchObject({
-    info: { reason, safariDecodes },
+    reason,
+    safariDecodes,
     file: null,
   });
 });

@@ -33,8 +33,10 @@ type Layout = Record<"front" | "side" | "back", ChannelElement[]>;
 
 interface AacProgramConfig extends Layout {
   lfe: number;
-  /** It has associated data or coupling channels. */
-  hasExtras: boolean;
+  /** Associated data elements. */
+  assoc: number;
+  /** Coupling channel elements. */
+  cc: number;
   countsBit: number;
   elementsBit: number;
 }
@@ -49,27 +51,33 @@ const UNKNOWN = {
   patched: false,
 };
 
-/** Returns a repaired copy where one helps; it shares the media data, and no offset moves. Never rejects. */
-export async function normalizeAacChannelLayout(
-  file: File,
-): Promise<{ info: AacHeaderInfo; file: File | null }> {
-  const unchanged = (reason: string) => ({ info: { ...UNKNOWN, reason }, file: null });
+/** `file` is a repaired copy where one helps; it shares the media data, and no offset moves. Never rejects. */
+export async function normalizeAacChannelLayout(file: File): Promise<AacHeaderInfo & { file: File | null }> {
+  const unchanged = (reason: string) => ({ ...UNKNOWN, reason, file: null });
   try {
     const { moov: atom } = await scanTopLevelAtoms(file);
     if (!atom) return unchanged("no-moov");
     if (atom.size > MAX_MOOV_BYTES) return unchanged("moov-too-large");
-    const moov = await readMoov(file, atom);
-    const info = analyzeAacHeader(moov, (await parseMoov(moov)).audioTrack);
-    if (!info.patched) return { info, file: null };
+    const { moov, info } = await analyzeAacHeader(await readMoov(file, atom));
+    if (!moov) return { ...info, file: null };
     const parts = [file.slice(0, atom.offset), moov, file.slice(atom.offset + atom.size)];
-    return { info, file: new File(parts, file.name, { type: file.type, lastModified: file.lastModified }) };
+    const { name, type, lastModified } = file;
+    return { ...info, file: new File(parts, name, { type, lastModified }) };
   } catch {
     return unchanged("error");
   }
 }
 
+/** `moov` is a repaired copy, where one helps. */
+async function analyzeAacHeader(bytes: Bytes): Promise<{ moov: Bytes | null; info: AacHeaderInfo }> {
+  const { audioTrack } = await parseMoov(bytes);
+  const moov = bytes.slice();
+  const info = repairAacHeader(moov, audioTrack);
+  return { moov: info.patched ? moov : null, info };
+}
+
 /** Rewrites `moov` in place when it says `patched`. */
-function analyzeAacHeader(moov: Bytes, track: MovTrack | null): AacHeaderInfo {
+function repairAacHeader(moov: Bytes, track: MovTrack | null): AacHeaderInfo {
   if (!track) return { ...UNKNOWN, hasAudio: false, reason: "no-audio" };
   const audio = {
     ...UNKNOWN,
@@ -87,7 +95,7 @@ function analyzeAacHeader(moov: Bytes, track: MovTrack | null): AacHeaderInfo {
   if (!pce) return { ...audio, channelConfig, safariDecodes: false, reason: `aot-${aot}` };
 
   const found = { ...audio, channelConfig, pceLayout: layoutKey(pce, pce.lfe) };
-  if (!pce.hasExtras && DECODABLE_LAYOUTS.has(found.pceLayout)) return { ...found, reason: "pce-decodes" };
+  if (!hasExtras(pce) && DECODABLE_LAYOUTS.has(found.pceLayout)) return { ...found, reason: "pce-decodes" };
   const layout = remapAacPceLayout(pce);
   if (!layout) return { ...found, safariDecodes: false, reason: "pce-unknown-layout" };
   const lists = [layout.front, layout.side, layout.back];
@@ -135,8 +143,10 @@ function parseAacProgramConfig(bits: BitReader): AacProgramConfig {
     .slice(0, 3)
     .map((length) => Array.from({ length }, () => ({ cpe: bits.readFlag(), tag: bits.readBits(4) })));
   bits.skip(4 * lfe + 4 * assoc + 5 * cc);
-  return { front, side, back, lfe, hasExtras: assoc + cc > 0, countsBit, elementsBit };
+  return { front, side, back, lfe, assoc, cc, countsBit, elementsBit };
 }
+
+const hasExtras = ({ assoc, cc }: AacProgramConfig) => assoc + cc > 0;
 
 function layoutKey({ front, side, back }: Layout, lfe: number): string {
   return [...[front, side, back].map((list) => list.map(({ cpe }) => (cpe ? "C" : "S")).join("")), lfe].join(
@@ -145,7 +155,7 @@ function layoutKey({ front, side, back }: Layout, lfe: number): string {
 }
 
 function remapAacPceLayout(pce: AacProgramConfig): Layout | null {
-  if (pce.hasExtras) return null;
+  if (hasExtras(pce)) return null;
   const singles = (list: ChannelElement[]) => list.filter(({ cpe }) => !cpe);
   const pairs = (list: ChannelElement[]) => list.filter(({ cpe }) => cpe);
   const side = pairs(pce.side);

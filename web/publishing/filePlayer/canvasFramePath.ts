@@ -39,6 +39,7 @@ export class CanvasFramePath implements FramePath {
   private readonly keepAliveTimer: ReturnType<typeof setInterval>;
   private readonly unlisten: () => void;
   private listener: FrameDrawnListener | null = null;
+  private ptsTrackerHandle = 0;
   private frameReader: ReadableStreamDefaultReader<VideoFrame> | null = null;
   /** Set while the processor owns the drawing; kept open so that it can be drawn again. */
   private lastFrame: VideoFrame | null = null;
@@ -78,7 +79,7 @@ export class CanvasFramePath implements FramePath {
       },
     });
     this.keepAliveTimer = setInterval(() => this.fillIn(), Math.max(1, Math.round(1000 / targetFps)));
-    if (this.hasFrameCallbacks) this.runFrameCallbackPump();
+    if (this.hasFrameCallbacks) this.startPtsTracker();
     this.runAnimationFramePump();
     void this.startFrameProcessorPump();
   }
@@ -113,6 +114,7 @@ export class CanvasFramePath implements FramePath {
   dispose(): void {
     this.isDisposed = true;
     this.unlisten();
+    if (this.hasFrameCallbacks) this.stopPtsTracker();
     clearInterval(this.keepAliveTimer);
     this.frameReader?.cancel().catch(() => {});
     this.keepFrame(null);
@@ -197,13 +199,17 @@ export class CanvasFramePath implements FramePath {
     if (!this.rvfcPumpOwnsDraws()) this.draw(this.lastFrame ?? this.video);
   }
 
-  private runFrameCallbackPump(): void {
-    this.video.requestVideoFrameCallback((nowMs, { mediaTime }) => {
-      if (this.isDisposed) return;
+  /** Notes which frame the element shows, and draws it unless the processor does. */
+  private startPtsTracker(): void {
+    this.ptsTrackerHandle = this.video.requestVideoFrameCallback((nowMs, { mediaTime }) => {
       this.presented = { pts: mediaTime, atMs: performance.now() };
       if (!this.lastFrame) this.draw(this.video, performance.timeOrigin + nowMs);
-      this.runFrameCallbackPump();
+      this.startPtsTracker();
     });
+  }
+
+  private stopPtsTracker(): void {
+    this.video.cancelVideoFrameCallback(this.ptsTrackerHandle);
   }
 
   private runAnimationFramePump(): void {

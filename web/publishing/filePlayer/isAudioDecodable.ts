@@ -17,7 +17,7 @@ const POLL_MS = 100;
  * True if that can't be told.
  */
 export async function isAudioDecodable(file: File): Promise<boolean> {
-  if (isWebKitNotChrome()) return (await normalizeAacChannelLayout(file)).info.safariDecodes;
+  if (isWebKitNotChrome()) return (await normalizeAacChannelLayout(file)).safariDecodes;
   const video: TellingVideo = document.createElement("video");
   Object.assign(video, { muted: true, preload: "auto" });
   const url = URL.createObjectURL(file);

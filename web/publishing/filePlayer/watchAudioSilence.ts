@@ -8,10 +8,19 @@ interface SilenceWatch {
   context: AudioContext;
   source: AudioNode;
   onSilent(): void;
+  thresholdMs?: number;
+  intervalMs?: number;
 }
 
 /** Reports once when a playing element gives digital silence; any sound ends the watch. Returns the stop function. */
-export function watchAudioSilence({ media, context, source, onSilent }: SilenceWatch): () => void {
+export function watchAudioSilence({
+  media,
+  context,
+  source,
+  onSilent,
+  thresholdMs = SILENT_FOR_MS,
+  intervalMs = CHECK_INTERVAL_MS,
+}: SilenceWatch): () => void {
   const analyser = context.createAnalyser();
   analyser.fftSize = FFT_SIZE;
   source.connect(analyser);
@@ -32,15 +41,15 @@ export function watchAudioSilence({ media, context, source, onSilent }: SilenceW
     const isPlaying =
       isRunning && media.readyState >= HAVE_FUTURE_DATA && media.currentTime > previous.mediaTime;
     // A timer that was held up says nothing of the time in between.
-    const elapsedMs = Math.min(performance.now() - previous.atMs, 2 * CHECK_INTERVAL_MS);
+    const elapsedMs = Math.min(performance.now() - previous.atMs, 2 * intervalMs);
     previous = { mediaTime: media.currentTime, atMs: performance.now() };
     silentMs = isPlaying ? silentMs + elapsedMs : 0;
     if (!isPlaying) return;
     analyser.getFloatTimeDomainData(samples);
     if (samples.some((sample) => sample !== 0)) return stop();
-    if (silentMs < SILENT_FOR_MS) return;
+    if (silentMs < thresholdMs) return;
     stop();
     onSilent();
-  }, CHECK_INTERVAL_MS);
+  }, intervalMs);
   return stop;
 }

@@ -18,7 +18,6 @@ const SAME_TARGET_SECONDS = 0.002;
 const CLOCK_EVENTS = ["play", "playing", "pause", "seeked", "ratechange", "ended", "waiting"];
 
 interface FrameSourceOptions {
-  targetFps: number;
   onSourceMedia(media: ProbedSourceMedia): void;
   /** No further frames are expected. */
   onUnreadable(): void;
@@ -33,8 +32,9 @@ export class WebCodecsFrameSource implements FramePath {
     type: "module",
     name: "webCodecsFileWorker",
   });
-  private lastDrawnPts: number | null = null;
-  private listener: FrameDrawnListener | null = null;
+  /** The worker's last write. */
+  lastDrawn: { pts: number; wallMs: number } | null = null;
+  onDrawn: ((wallMs: number, pts: number) => void) | null = null;
   private gen = 0;
   /** Seeks overlap, so a landing finds its waiters by its number, never by order. */
   private readonly seekTargets = new Map<number, number>();
@@ -45,13 +45,13 @@ export class WebCodecsFrameSource implements FramePath {
   private constructor(private readonly video: HTMLVideoElement) {}
 
   /** Resolves with null when the browser or the file rules this path out. */
-  static async create(file: File, video: HTMLVideoElement, options: FrameSourceOptions) {
+  static async create(file: File, video: HTMLVideoElement, targetFps: number, options: FrameSourceOptions) {
     if (!["Worker", "VideoDecoder", "MediaStreamTrackGenerator"].every((name) => name in globalThis))
       return null;
     let source: WebCodecsFrameSource | undefined;
     try {
       source = new WebCodecsFrameSource(video);
-      const verdict = await source.open(file, options);
+      const verdict = await source.open(file, targetFps, options);
       if (verdict.ok) {
         console.info(`[WebFilePlayer] WebCodecs engine: ${verdict.codec} ${verdict.width}x${verdict.height}`);
         source.attach();
@@ -66,12 +66,12 @@ export class WebCodecsFrameSource implements FramePath {
   }
 
   drawnTime(): DrawnTime {
-    const pts = this.lastDrawnPts;
-    return pts === null ? { time: this.video.currentTime, kind: "time" } : { time: pts, kind: "pts" };
+    const { lastDrawn } = this;
+    return lastDrawn ? { time: lastDrawn.pts, kind: "pts" } : { time: this.video.currentTime, kind: "time" };
   }
 
   setFrameDrawnListener(listener: FrameDrawnListener | null): void {
-    this.listener = listener;
+    this.onDrawn = listener && ((wallMs, pts) => listener({ wallMs, time: pts, kind: "pts" }));
   }
 
   setDrawPort(port: MessagePort): void {
@@ -83,6 +83,13 @@ export class WebCodecsFrameSource implements FramePath {
   }
 
   landOn(target: number): Promise<number | null> {
+    const landed = this.waitLanded(target, LANDING_TIMEOUT_MS);
+    this.seek(target);
+    return landed;
+  }
+
+  /** Resolves with the pts of the frame that a seek to `target` lands on, or null when none came in time. */
+  waitLanded(target: number, timeoutMs: number): Promise<number | null> {
     return new Promise((resolve) => {
       const settle = (pts: number | null) => {
         clearTimeout(timer);
@@ -90,9 +97,8 @@ export class WebCodecsFrameSource implements FramePath {
         resolve(pts);
       };
       const waiter = { target, settle };
-      const timer = setTimeout(() => settle(null), LANDING_TIMEOUT_MS);
+      const timer = setTimeout(() => settle(null), timeoutMs);
       this.landedWaiters.add(waiter);
-      this.seek(target);
     });
   }
 
@@ -106,7 +112,11 @@ export class WebCodecsFrameSource implements FramePath {
     this.track.stop();
   }
 
-  private open(file: File, { targetFps, onSourceMedia, onUnreadable }: FrameSourceOptions): Promise<Verdict> {
+  private open(
+    file: File,
+    targetFps: number,
+    { onSourceMedia, onUnreadable }: FrameSourceOptions,
+  ): Promise<Verdict> {
     return new Promise((resolve) => {
       setTimeout(() => resolve({ ok: false, reason: "timeout" }), VERDICT_TIMEOUT_MS);
       this.worker.onerror = () => resolve({ ok: false, reason: "worker failed" });
@@ -145,8 +155,9 @@ export class WebCodecsFrameSource implements FramePath {
   private onMessage(notice: WebCodecsWorkerNotice): void {
     if (this.isDisposed) return;
     if (notice.type === "drawn") {
-      this.lastDrawnPts = notice.pts;
-      this.listener?.({ wallMs: notice.wallMs, time: notice.pts, kind: "pts" });
+      const { pts, wallMs } = notice;
+      this.lastDrawn = { pts, wallMs };
+      this.onDrawn?.(wallMs, pts);
     } else if (notice.type === "landed") {
       const target = this.seekTargets.get(notice.gen) ?? Number.NaN;
       for (const waiter of this.landedWaiters) {

@@ -7,7 +7,6 @@ import { readMovie } from "../../media/container/parseMoov";
 import { probeMatroskaFile } from "../../media/container/probeMatroskaFile";
 import { isWebKitNotChrome } from "../../platform/platform";
 import type { AdaptedElement } from "../../playback/sync/playerAdapter";
-import { readFrameRate } from "../../playback/sync/readFrameRate";
 import type { SourceMediaDescriptor } from "../../stores/sourceMedia";
 import { type AacHeaderInfo, normalizeAacChannelLayout } from "./aacChannelLayout";
 import { CanvasFramePath } from "./canvasFramePath";
@@ -20,10 +19,11 @@ import {
   mountOffscreenToPreventSuspend,
 } from "./framePath";
 import { mixableChannels } from "./mixableChannels";
+import { probeMp4FrameRate } from "./probeMp4FrameRate";
 import { watchAudioSilence } from "./watchAudioSilence";
 import { WebCodecsFrameSource } from "./webCodecsFrameSource";
 
-const TARGET_FPS = 30;
+const DEFAULT_TARGET_FPS = 30;
 const BEFORE_END_SECONDS = 0.001;
 /**
  * Not the presenter's own device: a headset in a call runs at the rate of a telephone, and one that another program
@@ -67,20 +67,33 @@ export class WebFilePlayer extends LoggedEventEmitter<WebFilePlayerEvents> {
   private framePath: FramePath | null = null;
   private publishStream: MediaStream | null = null;
 
-  constructor(readonly file: File) {
+  private readonly targetFps: number;
+
+  constructor(
+    readonly file: File,
+    { targetFps = DEFAULT_TARGET_FPS }: { targetFps?: number } = {},
+  ) {
     super("WebFilePlayer");
+    this.targetFps = targetFps;
     Object.assign(this.video, { crossOrigin: "anonymous", playsInline: true, preload: "auto" });
     for (const name of ELEMENT_EVENTS) this.video.addEventListener(name, () => this.emit(name));
+  }
+
+  get fileName(): string {
+    return this.file.name;
   }
 
   /** Resolves when the element can play and the frame path is decided. Rejects when disposed meanwhile. */
   async load(): Promise<void> {
     const { file, video } = this;
     const { signal } = this.lifetime;
-    const repair = isWebKitNotChrome() ? await normalizeAacChannelLayout(file) : null;
-    const played = await copyInMemory(repair?.file ?? (await seekableFile(file)));
+    const header = isWebKitNotChrome() ? await normalizeAacChannelLayout(file) : null;
+    const played = await copyInMemory(header?.file ?? (await seekableFile(file)));
     signal.throwIfAborted();
-    this.audioHeader = repair?.info ?? null;
+    if (header) {
+      const { file: _repaired, ...info } = header;
+      this.audioHeader = info;
+    }
     this.objectUrl = URL.createObjectURL(played);
     mountOffscreenToPreventSuspend(video);
     await this.whenLoaded();
@@ -95,8 +108,8 @@ export class WebFilePlayer extends LoggedEventEmitter<WebFilePlayerEvents> {
       onUnreadable();
     });
     const [frameSource, fileFps] = await Promise.all([
-      WebCodecsFrameSource.create(played, video, { targetFps: TARGET_FPS, onSourceMedia, onUnreadable }),
-      readFrameRate(file),
+      WebCodecsFrameSource.create(played, video, this.targetFps, { onSourceMedia, onUnreadable }),
+      probeMp4FrameRate(file),
     ]);
     if (signal.aborted) frameSource?.dispose();
     signal.throwIfAborted();
@@ -109,7 +122,7 @@ export class WebFilePlayer extends LoggedEventEmitter<WebFilePlayerEvents> {
   }
 
   buildStream(): MediaStream {
-    this.framePath ??= new CanvasFramePath(this.video, { targetFps: TARGET_FPS, fileFps: this.fileFps });
+    this.framePath ??= new CanvasFramePath(this.video, { targetFps: this.targetFps, fileFps: this.fileFps });
     this.publishStream ??= new MediaStream([this.framePath.track, ...this.buildAudioTracks()]);
     return this.publishStream;
   }

@@ -1,6 +1,7 @@
 import { frameCenterFromTime, frameIndexAt, frameIndexFloor } from "../../playback/sync/frameMath";
 import { normalizeFps } from "../../webrtc/frames/ptsTrailer";
 import type { DrawnTime } from "../filePlayer/framePath";
+import { probeMp4FrameRate } from "../filePlayer/probeMp4FrameRate";
 import type { WebFilePlayer } from "../filePlayer/webFilePlayer";
 import { type InstalledPtsTrailer, installPtsTrailer } from "../stamping/installPtsTrailer";
 import { senderOf } from "./senderSettings";
@@ -20,6 +21,11 @@ export interface PtsStampingHandle {
 export interface PtsStampingOptions {
   pc: RTCPeerConnection | null;
   player: Pick<WebFilePlayer, "fileFps" | "setDrawPort" | "setFrameDrawnListener" | "currentDrawnTime">;
+  /** Is probed when nobody knows its frame rate. */
+  file?: File;
+  /** For a player that doesn't know it. */
+  fps?: number;
+  probeFps?: typeof probeMp4FrameRate;
   install?: typeof installPtsTrailer;
 }
 
@@ -33,9 +39,12 @@ export function stampTimeForDraw(time: number, kind: DrawnTime["kind"], fps: num
 export function attachPtsStamping({
   pc,
   player,
+  file,
+  fps: knownFps = 0,
   install = installPtsTrailer,
+  probeFps = probeMp4FrameRate,
 }: PtsStampingOptions): PtsStampingHandle {
-  const fps = normalizeFps(player.fileFps);
+  let fps = normalizeFps(player.fileFps || knownFps);
   const trailer = install(senderOf(pc, "video"), { fps });
   const port = trailer.drawPort();
   const usesDrawPort = port !== null && player.setDrawPort(port);
@@ -51,6 +60,14 @@ export function attachPtsStamping({
       if (pts === lastStamped) return;
       lastStamped = pts;
       trailer.noteDraw(wallMs, pts);
+    });
+  }
+
+  if (trailer.mode !== "none" && fps === 0 && file) {
+    void probeFps(file).then((found) => {
+      if (isDisposed || found <= 0) return;
+      fps = normalizeFps(found);
+      trailer.setFps(fps);
     });
   }
 

@@ -31,6 +31,12 @@ export class RtpTimestampUnwrapper {
     this.last = value;
     return this.cycles * 2 ** 32 + value;
   }
+
+  /** @public */
+  reset(): void {
+    this.last = null;
+    this.cycles = 0;
+  }
 }
 
 interface Note {
@@ -54,6 +60,8 @@ export class EncodedFramePtsStamper {
   private lock: { wallMs: number; offsetMs: number } | null = null;
   private misses = 0;
 
+  constructor(private readonly logSize: number = TUNING.logSize) {}
+
   /** Whether the constant is known. */
   get isMatched(): boolean {
     return this.lock !== null && this.misses < TUNING.unlockAfterMisses;
@@ -65,13 +73,13 @@ export class EncodedFramePtsStamper {
     const at = this.draws.findLastIndex((draw) => draw.wallMs <= wallMs) + 1;
     if (at === this.draws.length && this.draws.at(-1)?.pts === pts) return;
     this.draws.splice(at, 0, { wallMs, pts });
-    trim(this.draws, TUNING.logSize);
+    trim(this.draws, this.logSize);
   }
 
   noteWrite(wallMs: number, pts: number, receivedMs: number): void {
     if (!isValidNote(wallMs, pts) || wallMs < (this.writes.at(-1)?.wallMs ?? -Infinity)) return;
     this.writes.push({ wallMs, pts });
-    trim(this.writes, TUNING.logSize);
+    trim(this.writes, this.logSize);
     this.noteDraw(wallMs, pts, receivedMs);
   }
 

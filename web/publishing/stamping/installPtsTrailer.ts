@@ -7,7 +7,7 @@ export interface InstalledPtsTrailer {
   noteDraw(wallMs: number, pts: number): void;
   /** A port on which another worker can report its writes without passing through the page. */
   drawPort(): MessagePort | null;
-  /** For a frame rate that becomes known after the install. @public */
+  /** For a frame rate that becomes known after the install. */
   setFps(fps: number): void;
   dispose(): void;
 }

@@ -21,6 +21,7 @@ async function setUp(decodeMs = 0, readSample = async () => new Uint8Array(1)) {
   const samples = ptsAscending.map((pts, offset) => ({
     offset,
     size: 1,
+    dts: pts,
     pts,
     duration: 1 / FPS,
     key: offset % 10 === 0,

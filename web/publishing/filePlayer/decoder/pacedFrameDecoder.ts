@@ -113,8 +113,13 @@ export class PacedFrameDecoder<Frame extends ClosableFrame = VideoFrame> {
     });
   }
 
-  start(): void {
-    this.seek(0, this.anchor);
+  start(gen = 0): void {
+    this.seek(gen, this.anchor);
+  }
+
+  /** Of the frame on show. @public */
+  currentPts(): number | null {
+    return this.current?.pts ?? null;
   }
 
   setAnchor(anchor: ClockAnchor): void {

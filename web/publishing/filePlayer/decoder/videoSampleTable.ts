@@ -14,6 +14,8 @@ const SEEK_TOLERANCE_SECONDS = 0.0001;
 export interface VideoSample {
   offset: number;
   size: number;
+  /** When it is decoded. */
+  dts: number;
   pts: number;
   duration: number;
   key: boolean;
@@ -50,6 +52,7 @@ export function buildVideoSampleTable(track: MovTrack | null, moov: Uint8Array):
   const samples = Array.from(compositionTimes(track), (ticks, index) => ({
     offset: sampleOffsets[index] ?? 0,
     size: stsz[index] ?? 0,
+    dts: ((decoded[index] ?? 0) - editMediaTime) / timescale,
     // The first frame shows during the delay, too, and what the edit list hides stays before it.
     pts: (ticks - editMediaTime) / timescale + (ticks > editMediaTime ? delaySec : 0),
     duration: ((decoded[index + 1] ?? 0) - (decoded[index] ?? 0)) / timescale,
