@@ -3,9 +3,10 @@ import { useEffect, useReducer, useState } from "react";
 import { LazyMirisViewer } from "../../scene3d/LazyMirisViewer";
 import type { MirisStreamPreviewProps, SceneControls } from "../../scene3d/MirisStreamPreview";
 import { useMirisViewerKey } from "../../scene3d/useMirisViewerKey";
-import { isMirisStreamingAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import { publisherRoomIdAtom } from "../../stores/activityState";
 import { shownSourceAtom } from "../../stores/presentation";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { useMirisStreamActions } from "../../streaming/useMirisStreamActions";
 import { Spinner } from "../../ui/Spinner";
 import { NO_OVERLAY } from "./previewRules";
 import type { PreviewSource } from "./previewSource";
@@ -15,7 +16,7 @@ const loadPreview = async () => (await import("../../scene3d/MirisStreamPreview"
 /** The presented 3D scene, as the viewers see it. Null while another kind of source is selected. */
 export function useScenePreview(): PreviewSource | null {
   const source = useAtomValue(shownSourceAtom);
-  const isLive = useAtomValue(isMirisStreamingAtom);
+  const { isPublishing: isLive } = useMirisStreamActions();
   const roomId = useAtomValue(publisherRoomIdAtom);
   // The next presentation can have the same room and scene, which its maker may have updated.
   const [presentation, countNext] = useReducer((count: number) => count + 1, 1);
