@@ -4,6 +4,7 @@ import { getDesktopBridge } from "../platform/getDesktopBridge";
 import { type ControlBody, getPlaybackRecordChannel } from "../playback/sync/playbackRecordChannel";
 import { PLAYBACK_STATE_EVENT } from "../playback/sync/playbackStateMessage";
 import { getSocket } from "../realtime/socket";
+import { sharedStore } from "../stores/sharedStore";
 import { provideSignOutCleaner } from "../stores/signOutCleaners";
 import { toast } from "../ui/toast";
 import { isGaFilterEnabled } from "../webrtc/iceCandidateFilter";
@@ -13,6 +14,7 @@ import { createStreaming } from "./createStreaming";
 import type { PublishRoute } from "./pipelines/startPublishingPayload";
 import { onSeatEnd, ownSeat } from "./seat/ownSeat";
 import { sendWatermarkToNewRoom, setWatermark } from "./setWatermark";
+import { seatReleaseFailureCountAtom } from "./store/streamingState";
 import { INTERRUPTION, showSeatKept } from "./store/streamNotices";
 
 async function findRoute(): Promise<PublishRoute> {
@@ -43,7 +45,10 @@ export const streaming = {
     sendWatermark: sendWatermarkToNewRoom,
     showError: (title, body) => toast.error(title, body, INTERRUPTION),
     warn: (title, body) => toast.warning(title, body, INTERRUPTION),
-    tellSeatKept: showSeatKept,
+    tellSeatKept() {
+      sharedStore.set(seatReleaseFailureCountAtom, (count) => count + 1);
+      showSeatKept();
+    },
     askToSignIn,
   }),
   setWatermark,

@@ -25,14 +25,19 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
   });
 
   /** A capture that waits for its start. A share is ended by the record of its seat. */
-  function letGo(why: string): void {
+  function letGo(logText: string): void {
     if (sharedStore.get(ownShareAtom).first?.phase !== "ready") return;
-    console.warn(`[WhipScreenshare] ${why} — releasing our capture`);
+    console.warn(logText);
     own.forget();
   }
 
   return {
-    prepare: own.pick,
+    prepare: (onPicked?: () => void): Promise<MediaStream> =>
+      own.pick(() => {
+        if (sharedStore.get(ownShareAtom).latest?.phase === "ready")
+          console.warn("[WhipScreenshare] replacing a capture that was still live — stopping it");
+        onPicked?.();
+      }),
     /**
      * Goes live with the capture. Resolves without a share when the user keeps a stream in another workspace. `selected` is
      * what was selected for it, in the console.
@@ -49,7 +54,8 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     letGo,
     /** This account is live in the room, which replaces what this page is about to share. */
     noteOwnStart(roomId: string): void {
-      if (!deps.held.isOwnRoom(roomId)) letGo("this user started publishing elsewhere");
+      if (deps.held.isOwnRoom(roomId)) return;
+      letGo("[WhipScreenshare] this user started publishing elsewhere — releasing our capture");
     },
   };
 }

@@ -1,4 +1,5 @@
 import { drmEffectiveFromSeat } from "../../analytics/damPublishProps";
+import type { LivePublishEndReason } from "../../analytics/livePublishes";
 import { getPublishFailureTag, trackPublishFailure } from "../../analytics/publishFailures";
 import { SCREENSHARE_PIPELINE } from "../../analytics/sourceVocabulary";
 import { apiErrorCode, apiErrorStatus } from "../../api/errors";
@@ -53,6 +54,11 @@ export class MediaServerSender implements Sender {
       request: { streamType: StreamMode.BufferedScreenshare, ...this.flags },
       connect: async (roomId, seat) => this.connect(roomId, seat, await iceServers),
     };
+  }
+
+  leaveRoom(_roomId: string, endReason: LivePublishEndReason): void {
+    if (endReason === "switch")
+      console.info("[WhipScreenshare] publishing over a live session — tearing the old one down");
   }
 
   afterRelease(): Promise<void> {

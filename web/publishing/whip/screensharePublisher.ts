@@ -57,4 +57,4 @@ hear(streamEvents, {
     if (userId === sharedStore.get(currentUserIdAtom)) noteOwnStart(roomId);
   },
 });
-onForeignClaim(() => letGo("another window took over publishing"));
+onForeignClaim(() => letGo("[WhipScreenshare] another window took over publishing — releasing our capture"));

@@ -1,4 +1,4 @@
-import { atom } from "../../stores/sharedStore";
+import { atom, sharedStore } from "../../stores/sharedStore";
 import type { Own } from "../ownPresentation";
 
 /* What the screens show of this page's buffered screenshare. Written by the publisher. */
@@ -29,11 +29,28 @@ export const isScreensharePublishingAtom = atom((get) => get(ownShareAtom).first
 export const isScreensharingAtom = atom((get) => get(ownShareAtom).first?.isSeen === true);
 export const isScreenshareStoppingAtom = atom((get) => get(ownShareAtom).first?.phase === "stopping");
 
+/** What was picked last takes the place of the share that viewers see. @public */
+export const isReplacingCaptureAtom = atom((get) => {
+  const { first, latest } = get(ownShareAtom);
+  return first !== latest && first?.isSeen === true && latest?.phase === "starting";
+});
+
 /** The browser's picker is open, which can be in the middle of a share. */
 export const isPickingCaptureAtom = atom(false);
 
 /** From the pick until the capture ends, also while it is live. */
 export const screenshareCaptureAtom = atom((get) => get(ownShareAtom).latest?.source.capture ?? null);
+
+/** What the page's one share holds, for whoever only looks. @public */
+export const whipPublisherState = {
+  get capture(): MediaStream | null {
+    return sharedStore.get(screenshareCaptureAtom);
+  },
+  /** Known while it holds the seat. */
+  get ownRoomId(): string | null {
+    return sharedStore.get(ownShareAtom).first?.roomId ?? null;
+  },
+};
 
 export const screensharePreviewStreamAtom = atom((get) =>
   get(isScreensharingAtom) ? null : get(screenshareCaptureAtom),

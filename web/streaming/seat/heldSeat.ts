@@ -41,6 +41,7 @@ const SUPPRESSED = {
   released: "[useSocketEvents] Suppressing stream-stopped during user-initiated stop/switch",
   refused: "[usePublisherReadyFailedHandler] Suppressing seat_lost during user-initiated stop/switch",
   refusedLate: "[usePublisherReadyFailedHandler] Suppressing delayed self-inflicted seat_lost (grace)",
+  share: "[WhipScreenshare] Ignoring server end of our share during a user stop/switch",
 };
 
 export interface SeatEnd {
@@ -515,7 +516,9 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
       else takeRefusal(held, "seat_lost");
     }),
     takeEnd: unlessReplaced(takeEnd, ([roomId, how]) => {
-      if (held?.roomId === roomId) console.warn(SUPPRESSED[how]);
+      if (held?.roomId !== roomId) return;
+      console.warn(SUPPRESSED[how]);
+      if (held.pipeline === "screenshare") console.info(SUPPRESSED.share);
     }),
     /** The meeting of this connection doesn't show the presentation any more, and its lists don't name it. */
     takeHiding(roomId: string): void {

@@ -1,13 +1,14 @@
 import { useCallback } from "react";
 import type { PublisherSeat, PublisherSeatLock } from "../../api/meetingApi";
 import { meetingApi } from "../../api/meetingApi";
+import { StreamMode } from "../../stores/vocabulary";
 import { useUnmountSignal } from "../../ui/useUnmountSignal";
 import {
   CrossWorkspaceSupersedeCancelledError,
   crossWorkspaceConfirmText,
   crossWorkspaceConflictOf,
 } from "../streamingErrors";
-import { type AskPresenter, askAtStart } from "./askAtStart";
+import { type AskPresenter, askAtStart, browserBox } from "./askAtStart";
 
 export interface SeatLockDeps {
   lock: (request: PublisherSeatLock) => Promise<PublisherSeat>;
@@ -56,7 +57,9 @@ export function createSeatLock({ lock, confirm }: SeatLockDeps) {
         body: confirmBody(conflict.currentWorkspaceSlug),
         confirmLabel: "Stop and start here",
       };
-      await askAtStart(question, new CrossWorkspaceSupersedeCancelledError(), signal, confirm);
+      const isShare = request.streamType === StreamMode.BufferedScreenshare;
+      const ask = confirm ?? (isShare ? browserBox() : undefined);
+      await askAtStart(question, new CrossWorkspaceSupersedeCancelledError(), signal, ask);
       return lockInTurn({ ...request, confirmCrossWorkspaceSupersede: true }, signal);
     }
   };

@@ -13,6 +13,9 @@ import { ALLOWED_STREAM_MODES, ConnectionStatus, Quality, StreamMode } from "../
 /** Position and frame facts of a file that the engine plays. */
 export const playbackStateAtom = atom<EnginePlayback | null>({});
 
+/** How often the service has refused to release a seat whose video had ended. */
+export const seatReleaseFailureCountAtom = atom(0);
+
 /** How often the engine has opened the film on air once more. What plays it follows the room anew after each time. */
 export const reopeningsAtom = atom(0);
 
