@@ -4,7 +4,7 @@ import { BLOCKED_VIDEO_TEXT } from "../../src/shared/streamingStatus";
 import type { PublisherSeat } from "../api/meetingApi";
 import { testRefusal } from "../api/testRefusal";
 import type { FeatureDefaults } from "../api/workspacesApi";
-import { applyFeatureDefaults } from "../policy/securityState";
+import { applyFeatureDefaults, forensicActiveAtom } from "../policy/securityState";
 import { heldRoomAtom } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
@@ -92,6 +92,7 @@ function openPage({ lockSeat, releaseSeat, ...changes }: Changes) {
       held,
       sendWatermark() {},
       warn: tell,
+      showError: tell,
       tellSeatKept: () => tell("seat kept"),
       askToSignIn() {},
     }),
@@ -145,6 +146,7 @@ function openGateway(changes: Changes = {}) {
     tellFileUnreadable() {},
     ...deps,
   });
+  controller.setHost({ getForensicWatermarkingEnabled: () => sharedStore.get(forensicActiveAtom) });
   const unregister = controller.registerConsumer();
   return {
     ...page,

@@ -6,7 +6,7 @@ import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
 import { isStartDeclined } from "../../streaming/streamingErrors";
 import { createOwnPresentation, type Own, type OwnPresentationDeps } from "../ownPresentation";
 import { FORBIDDEN_CAPTURE_TEXT, isAbort, isDismissedPick, isForbiddenBySystem } from "../screenPicker";
-import { GatewaySender, type GatewaySenderDeps } from "./gatewaySender";
+import { GatewaySender, type GatewaySenderDeps, type WebPublisherHost } from "./gatewaySender";
 
 interface SourceView {
   kind: "screen" | "file";
@@ -27,7 +27,9 @@ export interface WebPublisherSnapshot {
   error: Error | null;
 }
 
-export interface WebPublisherDeps extends OwnPresentationDeps, GatewaySenderDeps {
+export interface WebPublisherDeps
+  extends OwnPresentationDeps,
+    Omit<GatewaySenderDeps, "host" | "noteHangup"> {
   /** The presentation has ended with the window, tab or screen that it showed. */
   tellCaptureEnded: () => void;
   /** The presentation has ended with its file; `isReadable` if another part of that can still be read. */
@@ -59,6 +61,9 @@ const asError = (error: unknown) => (error instanceof Error ? error : new Error(
 export function createWebPublisherController(deps: WebPublisherDeps) {
   const snapshotAtom = atom<WebPublisherSnapshot>({ lifecycle: IDLE, error: null });
   let consumers = 0;
+  let host: WebPublisherHost | null = null;
+  /** Shown until the presentation that it ends is gone. */
+  let hangup: Error | null = null;
 
   function tellFailure(error: Error): void {
     sharedStore.set(snapshotAtom, (snapshot) => ({ ...snapshot, error }));
@@ -69,19 +74,29 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
     ...deps,
     pipeline: "browser",
     kind: "webrtc",
-    send: (source, use, live) =>
-      new GatewaySender({ ...deps, tellFailure }, source, use, live?.player?.isLooping()),
+    send(source, use, live) {
+      if (!host) throw new Error("No view is left that presents");
+      const noteHangup = (error: Error) => {
+        hangup = error;
+      };
+      const senderDeps = { ...deps, tellFailure, noteHangup, host };
+      return new GatewaySender(senderDeps, source, use, live?.player?.isLooping());
+    },
     tellSourceEnded({ file }) {
       if (file) void isReadable(file).then(deps.tellFileUnreadable);
       else deps.tellCaptureEnded();
     },
-    onChange: (first) =>
-      sharedStore.set(snapshotAtom, { lifecycle: first ? lifecycleOf(first) : IDLE, error: null }),
+    onChange(first) {
+      const isEnding = first?.phase === "stopping";
+      if (!isEnding && first?.phase !== "live") hangup = null;
+      const error = isEnding ? hangup : null;
+      sharedStore.set(snapshotAtom, { lifecycle: first ? lifecycleOf(first) : IDLE, error });
+    },
   });
 
   /** Resolves with whether something was picked; what is live, or waits, is left alone until then. */
   async function prepareScreen(onPicked?: () => void): Promise<boolean> {
-    if (consumers === 0) return false;
+    if (!host) return false;
     try {
       await own.pick(onPicked);
       return true;
@@ -95,11 +110,12 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
   }
 
   function prepareFile(file: File): void {
-    if (consumers > 0) own.play(file);
+    if (host) own.play(file);
   }
 
-  /** Never rejects: it tells the presenter what went wrong. */
-  async function startPresenting(film?: FilmStart, signal?: AbortSignal): Promise<void> {
+  /** A number is where a film starts, in seconds. Never rejects: it tells the presenter what went wrong. */
+  async function startPresenting(start?: FilmStart | number, signal?: AbortSignal): Promise<void> {
+    const film = typeof start === "number" ? { position: start, isLooping: false } : start;
     try {
       await own.start({ film }, signal);
     } catch (error) {
@@ -112,7 +128,11 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
     snapshotAtom,
     getSnapshot: () => sharedStore.get(snapshotAtom),
     subscribe: (listener: () => void) => sharedStore.sub(snapshotAtom, listener),
-    /** Returns the unregister function. Nothing is prepared without a consumer. */
+    /** Nothing is prepared without one. The last consumer takes it away. */
+    setHost(next: WebPublisherHost): void {
+      host = next;
+    },
+    /** Returns the unregister function. */
     registerConsumer(): () => void {
       consumers += 1;
       if (consumers > 1) {
@@ -122,9 +142,13 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
       }
       return () => {
         consumers -= 1;
-        if (consumers === 0) own.disposeOnUnmount();
+        if (consumers > 0) return;
+        own.disposeOnUnmount();
+        host = null;
       };
     },
+    /** @public */
+    disposeOnUnmount: own.disposeOnUnmount,
     getFilePlayer: () => own.current()?.sender?.player ?? null,
     getOwnedRoomId: () => own.current()?.roomId ?? null,
     getPtsStamping: () => own.current()?.sender?.ptsStamping ?? null,

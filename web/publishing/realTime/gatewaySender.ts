@@ -13,9 +13,6 @@ import { UNREADABLE_FILE_TEXT } from "../../media/container/sourceAnalysisError"
 import { isReadable } from "../../media/container/sourceFile";
 import { keepsLoop } from "../../playback/sync/shortFilm";
 import { securityFlagsForOption } from "../../policy/deliveryOptions";
-import { forensicActiveAtom } from "../../policy/securityState";
-import { currentUserIdAtom } from "../../stores/identityState";
-import { sharedStore } from "../../stores/sharedStore";
 import type { FilmStart } from "../../streaming/pipelines/pipeline";
 import {
   getScreenshareBitrateOverride,
@@ -48,7 +45,16 @@ const UNSUPPORTED_FILE_TEXT =
 /** The reason that the gateway gives for a hangup of its own, as when its room has ended. */
 const CLOSED_BY_GATEWAY = "Close PC";
 
+/** Who presents, and how the picture is protected. */
+export interface WebPublisherHost {
+  userId?: string;
+  getForensicWatermarkingEnabled(): boolean;
+}
+
 export interface GatewaySenderDeps {
+  host: WebPublisherHost;
+  /** The gateway has ended the presentation. */
+  noteHangup: (error: Error) => void;
   fetchToken: () => Promise<string>;
   createClient: () => JanusPublisherClient;
   createPlayer: (file: File) => WebFilePlayer;
@@ -86,11 +92,12 @@ export class GatewaySender implements Sender {
   async open(film?: FilmStart): Promise<OpenedSource> {
     const { capture, file } = this.source;
     const stream = capture ?? (await this.openFile(file, film));
+    if (stream.getTracks().length === 0) throw new Error("No stream to publish");
     for (const track of stream.getVideoTracks()) track.contentHint = file ? "motion" : "detail";
     const option = file ? "file-webrtc" : "screen-webrtc";
     const flags = securityFlagsForOption(option, {
       drm: false,
-      forensic: sharedStore.get(forensicActiveAtom),
+      forensic: this.deps.host.getForensicWatermarkingEnabled(),
     });
     return {
       option,
@@ -139,13 +146,14 @@ export class GatewaySender implements Sender {
     trackPublishFailure({
       pipeline: "webrtc",
       sourceKind: webSourceKind(this.source.file !== undefined),
-      errorMessage: errorMessage(error),
+      errorMessage: errorMessage((error as Error).cause ?? error),
       stage: "publish",
       ...getPublishFailureTag(error),
     });
   }
 
-  private async openFile(file: File, film?: FilmStart): Promise<MediaStream> {
+  private async openFile(file: File | undefined, film?: FilmStart): Promise<MediaStream> {
+    if (!file) throw new Error("No file selected to present");
     const player = this.deps.createPlayer(file);
     this.player = player;
     player.on("audio-silent", (info) => warnOfSilentAudio(file, info));
@@ -176,8 +184,8 @@ export class GatewaySender implements Sender {
     await client.joinAsPublisher({
       roomId,
       pin: seat.pin?.toString(),
-      displayName: this.player?.file.name,
-      userId: sharedStore.get(currentUserIdAtom) ?? undefined,
+      displayName: this.player?.fileName,
+      userId: this.deps.host.userId,
     });
     signal.throwIfAborted();
 
@@ -225,6 +233,7 @@ export class GatewaySender implements Sender {
     client.on("lost", () => lose());
     client.on("hangup", ({ reason }) => {
       console.warn(`[webPublisherController] ${hangupText(reason)}`);
+      this.deps.noteHangup(new Error(hangupText(reason)));
       // The service ends a room with a reason, which the page hears of by itself if it can.
       lose(reason === CLOSED_BY_GATEWAY && this.deps.hearsService());
     });
@@ -244,7 +253,7 @@ export class GatewaySender implements Sender {
       videoDegradationPreference: "maintain-framerate-and-resolution",
       onSendersReady: (pc) => {
         try {
-          this.ptsStamping = attachPtsStamping({ pc, player });
+          this.ptsStamping = attachPtsStamping({ pc, player, file: player.file });
         } catch (error) {
           warn("[webPublisherController] PTS stamping unavailable:")(error);
         }

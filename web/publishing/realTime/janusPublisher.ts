@@ -154,8 +154,12 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
   }
 
   /** Viewers see the new track without a new negotiation. Does nothing without a track of its kind. */
-  async replaceTrack(track: MediaStreamTrack): Promise<void> {
-    await senderOf(this.peerConnection, track.kind === "audio" ? "audio" : "video")?.replaceTrack(track);
+  async replaceVideoTrack(track: MediaStreamTrack): Promise<void> {
+    await senderOf(this.peerConnection, "video")?.replaceTrack(track);
+  }
+
+  async replaceAudioTrack(track: MediaStreamTrack): Promise<void> {
+    await senderOf(this.peerConnection, "audio")?.replaceTrack(track);
   }
 
   /** The video stops first: a silent gateway must not keep it going until the request times out. */

@@ -41,7 +41,7 @@ export const webPublisherController = createWebPublisherController({
   captureScreen: () => captureDisplay(SCREEN_CAPTURE),
   fetchToken: async () => (await authApi.getJanusToken()).token,
   createClient: () => new JanusPublisherClient(),
-  createPlayer: (file) => new WebFilePlayer(file),
+  createPlayer: (file) => new WebFilePlayer(file, { targetFps: 30 }),
   announceReady: () => ownSeat.announce({}),
   clearRoomPlayback: clearPlaybackState,
   startReporting: startPublishReporting,

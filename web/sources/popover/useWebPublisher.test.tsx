@@ -15,6 +15,7 @@ vi.mock("../../publishing/realTime/webPublisherController", async () => {
   return {
     webPublisherAtom: atom({ lifecycle }),
     webPublisherController: {
+      setHost() {},
       registerConsumer: () => () => {},
       getFilePlayer: () => player,
       getPtsStamping: () => null,

@@ -13,19 +13,30 @@ import { frameDurationFromFps } from "../../playback/sync/frameMath";
 import { PLAYBACK_STATE_EVENT, playbackStateMessage } from "../../playback/sync/playbackStateMessage";
 import { createMp4PlayerAdapter } from "../../playback/sync/playerAdapter";
 import { useServerTimeSync } from "../../playback/sync/serverClock";
+import { forensicActiveAtom } from "../../policy/securityState";
 import { type WebFilePlayer, webFilePlayerElementView } from "../../publishing/filePlayer/webFilePlayer";
 import type { PtsStampingHandle } from "../../publishing/realTime/attachPtsStamping";
 import {
   isWebPublishInFlight,
   webPublisherLifecycleView,
 } from "../../publishing/realTime/createWebPublisherController";
+import type { WebPublisherHost } from "../../publishing/realTime/gatewaySender";
 import {
   webPublisherController as controller,
   webPublisherAtom,
 } from "../../publishing/realTime/webPublisherController";
 import { getSocket, onEachConnection } from "../../realtime/socket";
 import { browserFileList, localFileListAtom } from "../../stores/browserFileList";
+import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+
+/** Read when a start needs it. */
+const host: WebPublisherHost = {
+  get userId() {
+    return sharedStore.get(currentUserIdAtom) ?? undefined;
+  },
+  getForensicWatermarkingEnabled: () => sharedStore.get(forensicActiveAtom),
+};
 
 /** Keeps the browser publisher tied to the room and to a file's playback. Mount exactly one. */
 export function useWebPublisher() {
@@ -36,7 +47,10 @@ export function useWebPublisher() {
   const presentedFile = isInFlight ? file : null;
   const roomId = lifecycle.status === "publishing" ? lifecycle.roomId : null;
 
-  useEffect(() => controller.registerConsumer(), []);
+  useEffect(() => {
+    controller.setHost(host);
+    return controller.registerConsumer();
+  }, []);
   useEffect(() => {
     if (!presentedFile) return;
     const { files } = sharedStore.get(localFileListAtom);

@@ -13,7 +13,7 @@ import { createTestSeat } from "./testSeat";
 
 vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 
-const silent = { sendWatermark() {}, warn() {}, tellSeatKept() {}, askToSignIn() {} };
+const silent = { sendWatermark() {}, warn() {}, showError() {}, tellSeatKept() {}, askToSignIn() {} };
 const request = { streamType: "webrtc", forensicWatermarkEnabled: false } as const;
 
 test("a start right after a stop keeps its seat, even if the stopped one was still requesting its own", async () => {

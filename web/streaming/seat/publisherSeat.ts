@@ -33,6 +33,7 @@ export interface SeatDeps {
   /** Sends it to the current room. */
   sendWatermark: () => void;
   warn: (title: string, body: string) => void;
+  showError: (title: string, body: string) => void;
   /** The presentation has ended, but the service takes the room for live until its seat lapses. */
   tellSeatKept: () => void;
   /** The session has ended elsewhere. */
@@ -145,7 +146,7 @@ export function createPublisherSeat(deps: SeatDeps) {
     throw new SurfacedStreamingError(title, StreamingErrorCode.INVALID_STATE);
   }
 
-  function explainRefusal(error: unknown): StreamingError {
+  function explainRefusal(error: unknown, pipeline: PipelineName): StreamingError {
     if (error instanceof StreamingError) return error;
     const status = apiErrorStatus(error);
     if (status === 401) {
@@ -156,7 +157,8 @@ export function createPublisherSeat(deps: SeatDeps) {
         apiErrorCode(error) ?? "",
         typeof reason === "string" ? { reason } : undefined,
       );
-      deps.warn(title, body);
+      const tell = pipeline === "browser" ? deps.showError : deps.warn;
+      tell(title, body);
     } else {
       return webrtcError(isApiError(error) && error.isSilent ? NO_CONNECTION_TEXT : START_FAILED_TEXT, error);
     }
@@ -222,7 +224,7 @@ export function createPublisherSeat(deps: SeatDeps) {
         await start.undo?.().catch(() => {});
       }
       if (signal.aborted || isStartDeclined(error)) throw error;
-      const failure = explainRefusal(error);
+      const failure = explainRefusal(error, start.pipeline);
       tagPublishFailure(failure, { stage: record ? "connect" : "lock", roomId: record?.roomId });
       throw failure;
     }
