@@ -159,6 +159,8 @@ export const channelUpload = ({ id, channelId = id, progress, pressedAt }: Media
 export const LOCAL_FILE_TTL_MS = 86_400_000;
 
 export const uploadQueueAtom = atom<UploadQueueItem[]>([]);
+/** Ends the running upload; registered by whoever runs it. */
+export const uploadAbortCallbackAtom = atom<{ callback: (() => void) | null }>({ callback: null });
 /** The ids of those that a reload of the desktop app resumes. */
 export const resumableUploadsAtom = atom<ReadonlySet<string>>(new Set<string>());
 export const mediaPackageQueueAtom = atom<MediaPackageItem[]>([]);

@@ -26,7 +26,6 @@ import { useWebPublisher } from "./useWebPublisher";
 export function MeetingPresenterEngine() {
   // Before the panel opens: a quick click must not go out in the wrong delivery mode.
   useBufferPreferencesSync();
-  useUploadQueueProcessor();
   usePreparedLocalFilesSeed();
   useCloudFileEvents();
   const publisher = useWebPublisher();
@@ -38,7 +37,18 @@ export function MeetingPresenterEngine() {
   useCaptureOnlyWithPermission();
   useEffect(leaveLostWorkspace, []);
   const [isAccelerationMissing, setAccelerationMissing] = useAtom(graphicsAccelerationPromptAtom);
-  return <GraphicsAccelerationDialog open={isAccelerationMissing} onOpenChange={setAccelerationMissing} />;
+  return (
+    <>
+      <UploadQueueRunner />
+      <GraphicsAccelerationDialog open={isAccelerationMissing} onOpenChange={setAccelerationMissing} />
+    </>
+  );
+}
+
+/** Renders with every segment of an upload. */
+function UploadQueueRunner() {
+  useUploadQueueProcessor();
+  return null;
 }
 
 /** Who may no longer present has no panel in which to end a capture that still waits for Start. */

@@ -6,12 +6,15 @@ import { testRefusal } from "../../../api/testRefusal";
 import { encodeIndexRanges } from "../../../lib/indexRanges";
 import { withSharedFfmpeg } from "../../../media/ffmpeg/sharedFfmpeg";
 import { sharedStore } from "../../../stores/sharedStore";
+import { onUploadComplete } from "../../../stores/uploadComplete";
 import { uploadedVersionOfAtom } from "../../../stores/uploadedVersions";
 import type { UploadFile } from "../../../stores/uploadQueueState";
 import { viewerLossOfAtom } from "../../../stores/viewerLosses";
 import { uploadQueue } from "../queue/uploadQueue";
 import { readBufferedUploadResume } from "../resume/resumeRecord";
 import { HlsSegmenter } from "./HlsSegmenter";
+import { createLocalSegmentLoader } from "./localSegmentLoader";
+import { currentProgressiveSessionAtom } from "./progressiveSession";
 import { Upload } from "./Upload";
 
 // Not jsdom: FFmpeg's core needs Node's own typed arrays and Blobs.
@@ -46,8 +49,9 @@ function hold<Result>(result: Result) {
   });
   return { held, release };
 }
-const start = (file = film, drmEnabled = false) =>
-  segmenter.startSegmentation(file, "a", undefined, { drmEnabled });
+/** Resolves with whether the upload is complete. */
+const start = async (file = film, drmEnabled = false) =>
+  (await segmenter.startSegmentation(file, "a", undefined, { drmEnabled })) !== null;
 
 beforeAll(async () => {
   film = asRangeFile(await testFilmFile("film.mp4", { seconds: 20, audio: false }));
@@ -92,9 +96,12 @@ it("is playable only when three segments are stored and the service knows it", a
   const refused = new Set(["clear/segment_1.m4s"]);
   respond = (name) => (refused.delete(name) ? 404 : 200);
   vi.mocked(damApi.completeHLSUpload).mockRejectedValueOnce(new Error("down"));
+  const stop = onUploadComplete((assetId) => log.push(`${assetId} is complete`));
   const first = start({ ...film, lastModified: 7 });
   expect(await start()).toBe(false);
   expect(await first).toBe(true);
+  stop();
+  expect(log.at(-1)).toBe("a is complete");
   expect(confirmed()).toEqual([0, 2, 3, 4, 5, 6, 7, 8, 9, 1]);
   expect(log.indexOf("playable")).toBeGreaterThan(3);
   expect(sharedStore.get(uploadedVersionOfAtom)("a").modifiedAt).toBe(7);
@@ -185,16 +192,28 @@ it("gives up a film whose first read hangs", async () => {
   expect([await done, log]).toEqual([false, ["NotReadableError"]]);
 });
 
-it("the later of two quick seeks wins", async () => {
+it("the later of two quick seeks wins; players read from memory what is still uploading, and it is freed afterwards", async () => {
   const { held, release } = hold({ rejected: [] });
   vi.mocked(damApi.confirmHLSSegments).mockReturnValue(held);
+  const session = () => sharedStore.get(currentProgressiveSessionAtom);
   const done = start();
   await vi.waitFor(() => expect(stored.has("clear/init.mp4")).toBe(true));
   const seeks = Promise.allSettled([9, 13].map((time) => segmenter.handleSeek("a", time)));
   await vi.waitFor(() => expect(sent()).toContain("clear/segment_6.m4s"));
+
+  const Loader = createLocalSegmentLoader(session);
+  const onSuccess = vi.fn();
+  const context = { url: "segment_6.ts", frag: {}, responseType: "arraybuffer" } as never;
+  new Loader().load(context, {} as never, { onSuccess } as never);
+  await vi.waitFor(() => expect(onSuccess.mock.calls[0]?.[0]).toMatchObject({ url: "blob:local" }));
+
   release();
-  expect(await seeks).toMatchObject([{ reason: { name: "SeekSupersededError" } }, { status: "fulfilled" }]);
+  expect(await seeks).toMatchObject([
+    { reason: { name: "SeekSupersededError" } },
+    { value: { localPosition: 13 } },
+  ]);
   await done;
+  expect(session()?.segments.filter(({ localBlob }) => localBlob)).toEqual([]);
 });
 
 it("doesn't count the time that others take on the shared FFmpeg as a stall", async () => {

@@ -6,13 +6,20 @@ import { analyzeSource, checkSource, type SourceAnalysis } from "../../../media/
 import { isHevcFourcc } from "../../../media/container/fourcc";
 import { isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
 import { isReadable } from "../../../media/container/sourceFile";
+import { terminateFFmpeg } from "../../../media/ffmpeg/sharedFfmpeg";
 import { progressiveSeekHandlerAtom } from "../../../stores/progressiveSeek";
 import { sharedStore } from "../../../stores/sharedStore";
+import { announceUploadComplete } from "../../../stores/uploadComplete";
 import { noteUploadedVersion } from "../../../stores/uploadedVersions";
 import type { ResumeState, UploadFile } from "../../../stores/uploadQueueState";
 import { noteViewerLoss } from "../../../stores/viewerLosses";
 import { uploadQueue } from "../queue/uploadQueue";
 import { ReadGrant } from "../resume/ReadGrant";
+import {
+  createProgressiveSessionAtom,
+  type ProgressiveUploadSession,
+  segmentPlanOf,
+} from "./progressiveSession";
 import { Upload } from "./Upload";
 import { UploadRun } from "./UploadRun";
 import {
@@ -27,6 +34,8 @@ import { UploadStalledError } from "./uploadWatchdog";
 const READ_CHECK_MS = 60_000;
 
 export interface HlsSegmenterEvents {
+  /** A segment that a seek has asked for is encoded. */
+  onSegmentReady?(index: number, blob: Blob): void;
   /** Once per run, when viewers can start. */
   onPlaybackReady(): void;
   /** The run has ended by then. `confirmedSegments` tells a caller that restarts whether the upload advances. */
@@ -35,26 +44,30 @@ export interface HlsSegmenterEvents {
 
 /** Turns one local file at a time into HLS in storage, and keeps its queue item in step. */
 export class HlsSegmenter {
-  private running: { assetId: string; ending: AbortController } | undefined;
+  private running: { assetId: string; runAbort: AbortController } | undefined;
 
   constructor(private readonly events: HlsSegmenterEvents) {}
+
+  get isRunning(): boolean {
+    return this.running !== undefined;
+  }
 
   /** Rejects for a file that a run would refuse, if that can be told at once. */
   check(file: UploadFile): Promise<void> {
     return checkSource(file);
   }
 
-  /** Resolves with whether the upload is complete: it can also have failed, been stopped or refused. */
+  /** Resolves with the session once the upload is complete; with null if it failed, was stopped or refused. */
   async startSegmentation(
     file: UploadFile,
     assetId: string,
     resume?: ResumeState,
     options: { drmEnabled?: boolean } = {},
-  ): Promise<boolean> {
-    if (this.running) return false;
-    const ending = new AbortController();
-    const { signal } = ending;
-    this.running = { assetId, ending };
+  ): Promise<ProgressiveUploadSession | null> {
+    if (this.running) return null;
+    const runAbort = new AbortController();
+    const { signal } = runAbort;
+    this.running = { assetId, runAbort };
     const upload = Upload.of(assetId, options.drmEnabled ?? false);
     const { drmEnabled } = upload;
     beginUploadAnalytics(assetId, file, { resume: resume !== undefined, drm: drmEnabled });
@@ -69,6 +82,12 @@ export class HlsSegmenter {
         (await whileReadable(file, analyzeSource(file, { drmEnabled, signal })));
       signal.throwIfAborted();
       describeUpload(assetId, analysis);
+      const segmentPlan = segmentPlanOf(analysis.chunks, analysis.duration);
+      const session = sharedStore.set(createProgressiveSessionAtom, {
+        assetId,
+        fileName: file.name,
+        segmentPlan,
+      });
       const run = new UploadRun({
         assetId,
         file,
@@ -89,6 +108,7 @@ export class HlsSegmenter {
           this.events.onPlaybackReady();
           uploadQueue.tell(assetId, { type: "playable" });
         },
+        onSegmentReady: (index, blob) => this.events.onSegmentReady?.(index, blob),
       });
       upload.run = run;
       // It outlives the run, so that viewers can seek in a film that waits for its turn.
@@ -101,27 +121,35 @@ export class HlsSegmenter {
       noteUploadedVersion(assetId, { modifiedAt: file.lastModified, size: file.size, path, addedAt });
       // Its plan, its URLs and a rewrapped copy take much memory, and nobody needs them any more.
       upload.end();
+      announceUploadComplete(assetId);
       trackUploadReady(assetId, { segments: analysis.chunks.length, durationSec: analysis.duration });
       this.running = undefined;
       // Last, because it starts the next file.
       uploadQueue.tell(assetId, { type: "completed" });
-      return true;
+      return session;
     } catch (error) {
       if (signal.aborted) console.info("[HLS] a replaced upload run ended:", errorMessage(error));
       else this.reportFailure(assetId, file, error);
-      return false;
+      return null;
     }
   }
 
-  async handleSeek(assetId: string, assetTimeSec: number): Promise<void> {
+  /** `localPosition` is the time's place in a playlist that lists every segment before it. */
+  async handleSeek(sessionId: string, assetTimeSec: number): Promise<{ localPosition: number }> {
     // Also into a film that waits for its turn: it goes on there.
-    await Upload.find(assetId)?.run?.handleSeek(assetTimeSec);
+    return (await Upload.find(sessionId)?.run?.handleSeek(assetTimeSec)) ?? { localPosition: 0 };
   }
 
   /** Ends the run but keeps the read grant and the resume record. */
   abortRun(): void {
-    this.running?.ending.abort();
+    this.running?.runAbort.abort();
     this.running = undefined;
+  }
+
+  /** Ends the running upload for good, with its workers. */
+  stopSegmentation(): void {
+    if (this.running) this.discard(this.running.assetId);
+    terminateFFmpeg();
   }
 
   /** Ends an upload for good, whether it runs or waits. */

@@ -1,15 +1,27 @@
 import { untilAborted } from "../../../../src/shared/untilAborted";
 import { damApi } from "../../../api/damApi";
+import { errorMessage } from "../../../lib/errorMessage";
 import type { SourceAnalysis } from "../../../media/analyzeSource";
 import type { ChunkPlanEntry } from "../../../media/chunks/planChunks";
 import { SeekSupersededError } from "../../../stores/progressiveSeek";
+import { sharedStore } from "../../../stores/sharedStore";
 import type { UploadFile } from "../../../stores/uploadQueueState";
 import { uploadQueue } from "../queue/uploadQueue";
 import { resumeSeekTarget, type UploadProgress } from "../resume/resumeRecord";
+import { INIT_NAME } from "../transport/objectNames";
 import { retryAsync } from "../transport/retryAsync";
 import { serviceRetries, verifyUploadOnServer } from "../transport/verifyUpload";
 import { waitForEncryptedSegments } from "../transport/waitForEncryptedSegments";
 import { createPaceMeter } from "./paceMeter";
+import {
+  adoptStoredSegmentsAtom,
+  PLAYABLE_SEGMENTS,
+  resetSegmentsAtom,
+  SegmentState,
+  type SegmentUpdate,
+  storedAt,
+  updateSegmentStateAtom,
+} from "./progressiveSession";
 import { type EncodedSegment, SegmentEncoder } from "./SegmentEncoder";
 import { SegmentThumbnails } from "./SegmentThumbnails";
 import { UploadedRendition } from "./UploadedRendition";
@@ -17,8 +29,6 @@ import { UploadLoop } from "./UploadLoop";
 import { noteUploadedBytes, noteUploadStall } from "./uploadAnalytics";
 import { startUploadWatchdog, type UploadStalledError, uploadWatchdogSettings } from "./uploadWatchdog";
 
-/** A file is playable once this many segments are stored. */
-const PLAYABLE_SEGMENTS = 3;
 const UPLOADS_PER_PUBLISH = 3;
 const PENDING_WARNING_MS = 15_000;
 
@@ -36,6 +46,8 @@ export interface UploadRunOptions {
   signal: AbortSignal;
   onProgress(progress: UploadProgress): void;
   onPlayable(): void;
+  /** A segment that a seek has asked for is encoded. */
+  onSegmentReady(index: number, blob: Blob): void;
 }
 
 /** One attempt to upload an analysed file. It continues from what the service holds, and seeks change its order. */
@@ -56,7 +68,10 @@ export class UploadRun {
   private encodedAt = performance.now();
   private playableAnnounced: Promise<void> | undefined;
   private uploadsSincePublish = 0;
+  private initUrl = "";
   private seekCount = 0;
+  /** Seeks whose segments are not stored yet. */
+  private openSeeks = 0;
   private isCopyDropped = false;
   private readonly measurePace = createPaceMeter();
 
@@ -76,7 +91,10 @@ export class UploadRun {
     });
     this.loop = this.createLoop(earlier?.anchor ?? 0);
     this.prepared = this.prepare();
-    this.done = untilAborted(this.run(), signal).finally(() => this.encoder.close());
+    this.done = untilAborted(this.run(), signal).finally(() => {
+      this.encoder.close();
+      sharedStore.set(resetSegmentsAtom, assetId);
+    });
   }
 
   get confirmedCount(): number {
@@ -104,11 +122,13 @@ export class UploadRun {
   }
 
   /** Uploads the segments around a time first. Rejects with `SeekSupersededError` when a newer seek comes. */
-  async handleSeek(assetTimeSec: number): Promise<void> {
+  async handleSeek(assetTimeSec: number): Promise<{ localPosition: number }> {
     const target = this.chunks.find(
       ({ startTime, duration }) => startTime <= assetTimeSec && assetTimeSec < startTime + duration,
     );
-    if (!target) return;
+    if (!target) return { localPosition: 0 };
+    const before = this.chunks.slice(0, target.index).reduce((sum, { duration }) => sum + duration, 0);
+    const localPosition = before + assetTimeSec - target.startTime;
     await this.prepared.catch(() => {});
 
     const number = ++this.seekCount;
@@ -117,11 +137,14 @@ export class UploadRun {
     const startedAt = performance.now();
     const stored = this.loop.seekTo(target.index, new SeekSupersededError(number - 1, number));
     const { seek } = this.loop;
+    this.openSeeks += 1;
     try {
-      await stored;
+      await stored.finally(() => {
+        this.openSeeks -= 1;
+      });
       await this.publishPlaylists();
       const elapsedMs = (performance.now() - startedAt).toFixed(0);
-      log(`target run uploaded in ${elapsedMs} ms`);
+      log(`target run uploaded in ${elapsedMs} ms → local ${localPosition.toFixed(2)} s`);
       if (this.rendition.drmSignalled) await this.waitForProtectedCopies(target.index, seek, log);
       seek.throwIfAborted();
     } catch (error) {
@@ -132,6 +155,7 @@ export class UploadRun {
       // The next run starts there.
       console.warn(`[Seek] gen ${number} failed:`, error);
     }
+    return { localPosition };
   }
 
   private async run(): Promise<void> {
@@ -153,6 +177,7 @@ export class UploadRun {
     await rendition.urlWindow.requestInitialUploadUrls(rendition.drmSignalled);
     const plan = { assetId, fileName, fileSize, sourceDuration: analysis.duration, chunks, pdtAnchorEpochMs };
     const { confirmed, resume } = await verifyUploadOnServer(plan, earlier, signal);
+    this.initUrl = (await rendition.urlWindow.resolveUploadUrl(INIT_NAME)).fileUrl;
     signal.throwIfAborted();
     rendition.adopt(confirmed);
     if (resume) {
@@ -161,6 +186,7 @@ export class UploadRun {
     }
     const resumeAnchor = resume && resumeSeekTarget(resume) !== undefined ? resume.anchor : 0;
     this.loop.anchor = resumeAnchor;
+    sharedStore.set(adoptStoredSegmentsAtom, assetId, this.initUrl, confirmed);
     this.reportProgress();
     console.info(
       `[chunked-transmux] file=${fileName} size=${(fileSize / 1024 ** 2).toFixed(1)}MB chunks=${chunks.length} targetChunkDuration=${analysis.targetChunkDuration}`,
@@ -180,6 +206,7 @@ export class UploadRun {
         encode: async (index) => {
           const segment = await encoder.encodeChunk(chunkAt(index));
           this.encodedAt = performance.now();
+          if (this.openSeeks > 0) this.options.onSegmentReady(index, segment.blob);
           return segment;
         },
         uploadEncodedSegment: (index, segment, signal) => this.put(chunkAt(index), segment, signal),
@@ -221,12 +248,14 @@ export class UploadRun {
       const seconds = Math.round((performance.now() - startedAt) / 1000);
       console.warn(`[HLS] segment ${index} upload still pending after ${seconds} s`);
     }, PENDING_WARNING_MS);
+    this.setSegment(index, { state: SegmentState.Uploading, localBlob: segment.blob });
     // Thumbnails would show a protected file in the clear.
     if (!this.options.drmEnabled) this.thumbnails.add(chunk, segment.blob);
     try {
       await this.rendition.putSegment(index, segment, signal);
     } catch (error) {
-      if (!signal.aborted) this.reportSegmentFailure(index, error);
+      if (signal.aborted) this.setSegment(index, { state: SegmentState.Pending });
+      else this.reportSegmentFailure(index, error);
       throw error;
     } finally {
       clearInterval(reminder);
@@ -242,6 +271,7 @@ export class UploadRun {
       throw error;
     }
     this.encoder.release(index);
+    this.setSegment(index, storedAt(this.initUrl, index));
     noteUploadedBytes(this.assetId, segment.blob.size);
     this.reportProgress(this.measurePace(chunk.duration));
     this.announceIfPlayable(PLAYABLE_SEGMENTS);
@@ -315,7 +345,15 @@ export class UploadRun {
   }
 
   private reportSegmentFailure(index: number, error: unknown): void {
-    if (!this.options.signal.aborted) console.error(`[HLS] ❌ Upload chunk ${index} failed:`, error);
+    if (this.options.signal.aborted) return;
+    console.error(`[HLS] ❌ Upload chunk ${index} failed:`, error);
+    this.setSegment(index, { state: SegmentState.Failed, error: errorMessage(error) });
+  }
+
+  /** The next run of the file has taken over the session once this one was ended. */
+  private setSegment(segmentIndex: number, update: SegmentUpdate): void {
+    if (this.options.signal.aborted) return;
+    sharedStore.set(updateSegmentStateAtom, { sessionId: this.assetId, segmentIndex, ...update });
   }
 
   private reportProgress(pace?: number): void {

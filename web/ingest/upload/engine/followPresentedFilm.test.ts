@@ -20,7 +20,7 @@ it("uploads next where the room begins and has jumped to, and tells pages that w
   testSocket().on("playback-command", (command) => {
     if (command.action === "progressive") reports.push(command);
   });
-  const handler = vi.fn(async () => {});
+  const handler = vi.fn(async () => ({ localPosition: 0 }));
   sharedStore.set(heldRoomAtom, { roomId: "r1", pipeline: "buffered" });
   const show = (film: Partial<PlaybackRecord>) =>
     sharedStore.set(latestFilmAtom, testRecord({ sealed: false, ...film }));

@@ -1,4 +1,5 @@
-import { thumbnailObjectName } from "../transport/objectNames";
+import { PLAYLIST_TYPE, thumbnailObjectName } from "../transport/objectNames";
+import { isSegmentReady, type ProgressiveUploadSession, SegmentState } from "./progressiveSession";
 
 export interface ImageSize {
   width: number;
@@ -41,3 +42,33 @@ export function buildThumbnailsPlaylist(segments: readonly Timed[], isFinal: boo
     ...(isFinal ? ["#EXT-X-ENDLIST"] : []),
   ].join("\n");
 }
+
+/**
+ * The playlist for a player on the uploading page: only the segments that exist, in memory or in storage. A film with gaps
+ * is shorter there, so its times are not those of the file.
+ */
+export function buildLocalPlaylist({ segments }: ProgressiveUploadSession): string {
+  const listed = segments.filter(isSegmentReady);
+  if (listed.length === 0) return "";
+  const isWhole = segments.every(
+    (segment) => isSegmentReady(segment) || segment.state === SegmentState.Skipped,
+  );
+  return [
+    "#EXTM3U",
+    "#EXT-X-VERSION:3",
+    targetDuration(listed),
+    "#EXT-X-MEDIA-SEQUENCE:0",
+    "#EXT-X-PLAYLIST-TYPE:EVENT",
+    '#EXT-X-MAP:URI="init.mp4"',
+    ...listed.flatMap(({ index, duration }, position) => [
+      ...(position > 0 && listed[position - 1]?.index !== index - 1 ? ["#EXT-X-DISCONTINUITY"] : []),
+      `#EXTINF:${duration.toFixed(6)},`,
+      `segment_${index}.ts`,
+    ]),
+    ...(isWhole ? ["#EXT-X-ENDLIST"] : []),
+  ].join("\n");
+}
+
+/** An object URL, to be revoked by the caller. */
+export const localPlaylistUrl = (session: ProgressiveUploadSession): string =>
+  URL.createObjectURL(new Blob([buildLocalPlaylist(session)], { type: PLAYLIST_TYPE }));

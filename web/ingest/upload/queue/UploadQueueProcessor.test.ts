@@ -40,17 +40,17 @@ let processor: UploadQueueProcessor;
 let stop: () => void;
 /** Each start as "<file name>@<second>". */
 let starts: string[];
-let endRun: (isComplete: false) => void;
+let endRun: (session: null) => void;
 const engine = {
-  startSegmentation: vi.fn(({ name }: { name: string }) => {
+  start: vi.fn(({ name }: { name: string }) => {
     starts.push(`${name}@${Math.round(Date.now() / 1000)}`);
-    return new Promise<false>((resolve) => {
+    return new Promise<null>((resolve) => {
       endRun = resolve;
     });
   }),
   check: vi.fn(async () => {}),
-  abortRun: vi.fn(),
-  discard: vi.fn(),
+  pause: vi.fn(),
+  cleanup: vi.fn(),
 };
 /** Lets promises settle. */
 const settle = () => vi.advanceTimersByTimeAsync(0);
@@ -65,7 +65,7 @@ const find = (id: string) => uploadQueue.getItemById(id) as UploadQueueItem;
 /** As the engine does it: the run has ended while the processor still asks why. */
 const fail = (error: Error, confirmedSegments: number) => {
   const judged = processor.onError(error, confirmedSegments);
-  endRun(false);
+  endRun(null);
   return judged;
 };
 let checkFileExists: MockInstance<typeof damApi.checkFileExists>;
@@ -100,10 +100,10 @@ it("uploads one video at a time, and skips deferred files", async () => {
   expect(starts).toEqual(["a.mp4@0"]);
   uploadQueue.tell(first, { type: "completed" });
   await settle();
-  expect(engine.discard).not.toHaveBeenCalled();
+  expect(engine.cleanup).not.toHaveBeenCalled();
   uploadQueue.removeFromQueue(second);
   await settle();
-  expect(engine.discard.mock.calls).toEqual([[second]]);
+  expect(engine.cleanup.mock.calls).toEqual([[second]]);
   expect(starts).toEqual(["a.mp4@0", "b.mxf@0", "c.mp4@0"]);
 });
 
@@ -212,7 +212,7 @@ it("uploads what is pressed, and goes on with the other film afterwards", async 
   uploadQueue.tell(clip, { type: "completed" });
   await settle();
   expect(starts).toEqual(["long.mp4@0", "clip.mp4@0", "long.mp4@0"]);
-  expect(engine.discard).not.toHaveBeenCalled();
+  expect(engine.cleanup).not.toHaveBeenCalled();
   expect(find(long).status).toBe("processing");
 });
 
@@ -221,7 +221,7 @@ it("leaves the bandwidth to live video, but for what is pressed or picked meanwh
   const wanted = await add("b.mp4");
   setPublisherRoomId("1", { type: "window" });
   await settle();
-  expect(engine.abortRun).toHaveBeenCalled();
+  expect(engine.pause).toHaveBeenCalled();
   uploadQueue.press(wanted);
   await secondsPass(1);
   uploadQueue.addFilesToQueue([new File(["x"], "c.mp4")]);
@@ -262,7 +262,7 @@ it("begins an upload anew that the workspace wants protected by now, unless view
   expect(sharedStore.get(uploadQueueAtom)).toMatchObject([{ fileName: "a.mp4", useDrm: true }]);
   expect(starts).toEqual(["a.mp4@0", "a.mp4@0"]);
   expect(toast.info).toHaveBeenCalledExactlyOnceWith(expect.anything(), "Buffering anew: a.mp4");
-  expect(engine.discard).toHaveBeenCalledWith(id);
+  expect(engine.cleanup).toHaveBeenCalledWith(id);
   sharedStore.set(ownPresentationAtom, undefined);
   for (const rule of rules) sharedStore.set(rule, false);
 });

@@ -34,7 +34,14 @@ import { isUnderWay, uploadQueue } from "./uploadQueue";
 const FIRST_PAUSE_MS = 1_000;
 const MAX_PAUSE_MS = 30_000;
 
-export type UploadEngine = Pick<HlsSegmenter, "check" | "startSegmentation" | "abortRun" | "discard">;
+export interface UploadEngine {
+  check: HlsSegmenter["check"];
+  start: HlsSegmenter["startSegmentation"];
+  /** Ends the run. The next one of this file continues from what is stored. */
+  pause(): void;
+  /** Drops all that is kept of an upload that has left the queue. */
+  cleanup(assetId: string): void;
+}
 
 /** Changes with the upload whose turn it is, and with each press on its row. */
 const wantedRunAtom = atom((get) => {
@@ -78,15 +85,22 @@ export class UploadQueueProcessor {
     };
     window.addEventListener("online", onOnline, { signal: ending.signal });
     window.addEventListener("offline", () => noteOutage("network"), { signal: ending.signal });
+    uploadQueue.registerAbortCallback(this.cancelCurrentUpload);
     this.followList();
     this.wake();
     return () => {
       for (const end of ends) end();
       ending.abort();
+      uploadQueue.registerAbortCallback(null);
       clearTimeout(this.pause);
       this.endRun();
     };
   }
+
+  private readonly cancelCurrentUpload = (): void => {
+    const current = sharedStore.get(currentUploadAtom);
+    if (current) void uploadQueue.discardUpload(current);
+  };
 
   readonly onPlaybackReady = (): void => {
     const item = uploadQueue.getItemById(this.running?.id ?? "");
@@ -166,7 +180,7 @@ export class UploadQueueProcessor {
   };
 
   private endRun(): void {
-    if (this.running) this.engine?.abortRun();
+    if (this.running) this.engine?.pause();
     this.running = undefined;
   }
 
@@ -179,7 +193,7 @@ export class UploadQueueProcessor {
       if (this.running?.id === id) this.endRun();
       this.confirmed.delete(id);
       endStallTracking(id, "failed");
-      this.engine?.discard(id);
+      this.engine?.cleanup(id);
       ReadGrant.find(id)?.releaseReadGrant();
     }
   }
@@ -216,7 +230,7 @@ export class UploadQueueProcessor {
     if (!hasBegun) this.confirmed.set(id, 0);
     const atStart = sharedStore.get(drmAtStartAtom);
     if (useDrm === undefined) uploadQueue.updateItem(id, atStart);
-    await this.engine?.startSegmentation(file, id, resume, { drmEnabled: useDrm ?? atStart.useDrm });
+    await this.engine?.start(file, id, resume, { drmEnabled: useDrm ?? atStart.useDrm });
     // Neither complete nor failed: the engine was stopped from outside.
     if (this.running === running && !running.hasFailed) {
       this.endRun();

@@ -18,6 +18,7 @@ import {
   spriteUrlsAtom,
   type UploadFile,
   type UploadQueueItem,
+  uploadAbortCallbackAtom,
   uploadHistoryAtom,
   uploadOutageAtom,
   uploadQueueAtom,
@@ -223,6 +224,10 @@ export const uploadQueue = {
   removeFromQueueByS3Key: (key: string) => removeItems(hasKey(key)),
   clearCompleted: () => removeItems(({ status }) => status === "completed"),
   clearQueue: () => removeItems(() => true),
+  registerAbortCallback: (callback: (() => void) | null) =>
+    sharedStore.set(uploadAbortCallbackAtom, { callback }),
+  /** Drops the film that uploads now, with what is stored of it: ask first. */
+  abortCurrentUpload: () => sharedStore.get(uploadAbortCallbackAtom).callback?.(),
 
   setSpriteUrls: (id: string, urls: SpriteUrls) =>
     sharedStore.set(spriteUrlsAtom, (all) => new Map(all).set(id, urls)),

@@ -5,6 +5,7 @@ import {
   CLEAR_MASTER_NAME,
   ENCRYPTED_MASTER_NAME,
   INIT_NAME,
+  PLAYLIST_TYPE,
   segmentIndexOf,
   segmentObjectName,
   THUMBNAILS_PLAYLIST_NAME,
@@ -18,7 +19,6 @@ const TOPUP_BELOW = 10;
 
 export const SEGMENT_CACHE_HEADERS = { "Cache-Control": "public, max-age=31536000, immutable" };
 const PLAYLIST_CACHE_HEADERS = { "Cache-Control": "public, max-age=1" };
-const PLAYLIST_TYPE = "application/vnd.apple.mpegurl";
 
 /** The presigned URLs of one upload, fetched in batches ahead of it, and the PUTs that use them. */
 export class PresignedUrlWindow {

@@ -149,7 +149,7 @@ export class HlsLoader implements Loader<LoaderContext> {
   }
 }
 
-function createLoaderStats(): LoaderStats {
+export function createLoaderStats(): LoaderStats {
   return {
     aborted: false,
     loaded: 0,

@@ -42,7 +42,7 @@ afterEach(() => {
 });
 
 it("a film that is being uploaded goes on where the preview is sent", () => {
-  const segmenter = vi.fn(async () => {});
+  const segmenter = vi.fn(async () => ({ localPosition: 0 }));
   const { preview, element } = open({ onProgressiveSeek: segmenter });
   preview.seek(30, false);
   expect([segmenter.mock.calls, element.currentTime, state()?.currentTime]).toEqual([[[30]], 30, 30]);
