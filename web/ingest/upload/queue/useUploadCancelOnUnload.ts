@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { isSameStorageKey } from "../../../lib/fileNames";
 import { getDesktopBridge } from "../../../platform/getDesktopBridge";
 import { watchPageUnload } from "../../../realtime/pageUnload";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
@@ -9,29 +10,31 @@ import { abandonUnfinishedChannels } from "../../channel/queue/mediaPackageQueue
 import { sendLastRemovals } from "./unsentRemovals";
 import { unfinishedAtService } from "./uploadQueue";
 
-/**
- * Cancels unfinished uploads when the page really goes, or the desktop app quits. A reload of the app resumes them, but no
- * channels; a browser can't.
- */
+/** Cancels unfinished uploads when the page really goes, or the desktop app quits. */
 export function useUploadCancelOnUnload(isEnabled: boolean): void {
   useEffect(() => {
     if (!isEnabled) return;
     const mount = new AbortController();
-    const onLeave = () => {
-      // Whoever was asked gives them up.
-      if (!getDesktopBridge() || sharedStore.get(isLossAcceptedAtom)) void cancelUploads();
-      else {
-        void abandonUnfinishedChannels(sharedStore.get(activeDamAssetIdAtom));
-        void sendLastRemovals([]);
-      }
-    };
-    watchPageUnload({ onLeave, signal: mount.signal });
+    watchPageUnload({ onLeave: leaveUploads, signal: mount.signal });
     sharedStore.set(abandonUploadsAtom, { run: cancelUploads });
     return () => {
       mount.abort();
       sharedStore.set(abandonUploadsAtom, { run: null });
     };
   }, [isEnabled]);
+}
+
+/**
+ * A reload of the desktop app resumes uploads, but no channels; a browser can't. A film on air stays on air without its
+ * page, and viewers watch on to the end of what is stored.
+ */
+export function leaveUploads(): void {
+  // Whoever was asked gives them up.
+  if (sharedStore.get(isLossAcceptedAtom)) return void cancelUploads();
+  const onAir = sharedStore.get(activeDamAssetIdAtom);
+  const lost = getDesktopBridge() ? [] : unfinishedAtService();
+  void abandonUnfinishedChannels(onAir);
+  void sendLastRemovals(lost.filter(({ s3Key }) => !isSameStorageKey(s3Key, onAir)));
 }
 
 async function cancelUploads(after?: Promise<unknown>): Promise<void> {
