@@ -83,7 +83,7 @@ function unfinishedUploads(get: Getter): UnfinishedUpload[] {
     .filter(({ status }) => status === "claiming" || status === "queued" || status === "ingesting")
     .map(({ id, channelId = id, name, progress }) => ({
       source: localFile(channelId, name, DamType.MEDIAPACKAGE),
-      percent: ingestProgressPercent(progress),
+      percent: ingestProgressPercent(progress?.pushed),
     }));
   return [...files, ...channels];
 }

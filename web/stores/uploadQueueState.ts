@@ -5,6 +5,9 @@ import {
   type ChannelProgress,
   ingestProgressPercent,
   isPlayableWhileIngesting,
+  LARGE_FILE_BYTES,
+  NO_PROGRESS,
+  type Progress,
 } from "./mediaPackageProgress";
 import { presentationAtom } from "./presentation";
 import { pipelineOf } from "./selectedSource";
@@ -52,6 +55,10 @@ export interface UploadQueueItem
   id: string;
   source: DamType;
   fileName: string;
+  /** Null until the service has told it. */
+  s3Key?: string | null;
+  /** The asset's id at its cloud provider, whichever that is. */
+  frameioAssetId?: string;
   status: UploadStatus;
   /** 0 to 100. */
   progress: number;
@@ -150,8 +157,8 @@ export interface MediaPackageItem extends DrmAtStart, Partial<UploadedVersion> {
 /** A film for a channel, as the rules for uploads see it. */
 export const channelUpload = ({ id, channelId = id, progress, pressedAt }: MediaPackageItem): Upload => ({
   id: channelId,
-  status: isPlayableWhileIngesting(progress) ? "processing" : "queued",
-  progress: ingestProgressPercent(progress),
+  status: isPlayableWhileIngesting(progress?.pushed) ? "processing" : "queued",
+  progress: ingestProgressPercent(progress?.pushed),
   pressedAt,
 });
 
@@ -263,14 +270,46 @@ export const currentChannelAtom = atom((get) => {
   const current = isRoomWanted ? uploadToEnd(uploads, page) : uploadNow(uploads, page);
   return candidates.find(({ channelId, id }) => (channelId ?? id) === current?.id)?.id ?? null;
 });
+
+const currentChannelItemAtom = atom((get) =>
+  get(mediaPackageQueueAtom).find(({ id }) => id === get(currentChannelAtom)),
+);
+/** In segments; `startMs` is when the first one was pushed, or 0. */
+const pushedAtom = (isLarge: boolean) =>
+  atom((get) => {
+    const { file, progress = NO_PROGRESS, ingestStart: startMs = 0 } = get(currentChannelItemAtom) ?? {};
+    const isMeant = (file?.size ?? 0) > LARGE_FILE_BYTES === isLarge;
+    return isMeant ? { ...progress.pushed, startMs } : { done: 0, total: 0, startMs: 0 };
+  });
+/** How far the film has come that goes into its channel now: one of these two, by its size. */
+export const mediaPackageIngestProgressAtom = pushedAtom(false);
+export const mediaPackageLargeFileProgressAtom = pushedAtom(true);
+const currentChannelProgressAtom = atom((get) => get(currentChannelItemAtom)?.progress ?? NO_PROGRESS);
+/** @public */
+export const mediaPackageIngestPhaseAtom = atom((get) => get(currentChannelProgressAtom).pipelinePhase);
+/** @public */
+export const mediaPackageConversionProgressAtom = atom(
+  (get): Progress => get(currentChannelProgressAtom).convertProgress,
+);
+/** @public */
+export const mediaPackageConversionKindAtom = atom(
+  (get) => get(currentChannelProgressAtom).convertProgress.kind,
+);
+
 /** Why the current upload rests. */
 export const uploadOutageAtom = atom<Outage | null>(null);
-export const activeUploadsAtom = itemsWith("uploading", "processing");
+/** The page's own upload counts from its start, before enough is stored to play it. */
+export const activeUploadsAtom = atom((get) => {
+  const current = get(currentUploadAtom);
+  return get(uploadQueueAtom).filter(
+    (item) => item.status === "uploading" || item.status === "processing" || item === current,
+  );
+});
 export const queuedUploadsAtom = itemsWith("queued");
 export const completedUploadsAtom = itemsWith("completed");
 export const hasActiveUploadAtom = atom((get) => get(currentUploadAtom) !== null);
 export const pendingUploadCountAtom = atom(
-  (get) => get(activeUploadsAtom).length + get(queuedUploadsAtom).length,
+  (get) => new Set([...get(activeUploadsAtom), ...get(queuedUploadsAtom)]).size,
 );
 
 /** Replaces the item with the same id or appends it. */

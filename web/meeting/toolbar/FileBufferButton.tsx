@@ -3,7 +3,12 @@ import { FileUploadSidebar } from "../../sources/popover/FileUploadSidebar";
 import { ingestProgressPercent } from "../../stores/mediaPackageProgress";
 import { isPresentingAtom } from "../../stores/presentation";
 import { atom, useAtomValue } from "../../stores/sharedStore";
-import { activeUploadsAtom, currentChannelAtom, mediaPackageQueueAtom } from "../../stores/uploadQueueState";
+import {
+  activeUploadsAtom,
+  currentChannelAtom,
+  mediaPackageIngestProgressAtom,
+  mediaPackageLargeFileProgressAtom,
+} from "../../stores/uploadQueueState";
 import { StatusDot } from "../../ui/StatusDot";
 import { ToolbarButton } from "./ToolbarButton";
 
@@ -32,9 +37,8 @@ const bufferingPercentAtom = atom((get) => {
   const uploads = get(activeUploadsAtom);
   if (uploads.length > 0)
     return Math.round(uploads.reduce((sum, { progress }) => sum + progress, 0) / uploads.length);
-  const current = get(currentChannelAtom);
-  const film = get(mediaPackageQueueAtom).find(({ id }) => id === current);
-  return film ? ingestProgressPercent(film.progress) : null;
+  if (get(currentChannelAtom) === null) return null;
+  return ingestProgressPercent(get(mediaPackageIngestProgressAtom), get(mediaPackageLargeFileProgressAtom));
 });
 
 const RING_RADIUS = 12.5;

@@ -32,7 +32,7 @@ const isSelectionPresentableAtom = atom((get) => {
     const { assetId } = source.damFile;
     const item = get(mediaPackageQueueAtom).find(({ channelId }) => channelId === assetId);
     if (!item || item.status === "ready") return true;
-    return item.status === "ingesting" && isPlayableWhileIngesting(item.progress);
+    return item.status === "ingesting" && isPlayableWhileIngesting(item.progress?.pushed);
   }
   if (source?.damFile) {
     const upload = findUploadOf(queue, source.damFile.assetId);

@@ -37,8 +37,8 @@ const channelBufferingAtom = atom((get): Buffering | undefined => {
   if (!status || status === "ready") return undefined;
   if (status === "error") return { phase: "failed" };
   return {
-    phase: isPlayableWhileIngesting(progress) ? "processing" : "uploading",
-    percent: ingestProgressPercent(progress),
+    phase: isPlayableWhileIngesting(progress?.pushed) ? "processing" : "uploading",
+    percent: ingestProgressPercent(progress?.pushed),
   };
 });
 

@@ -24,7 +24,7 @@ const cloudProbesAtom = atom<ReadonlyMap<string, CloudProbeState>>(new Map());
 export const unservedChannelsAtom = atom((get): string[] => {
   const items = get(mediaPackageQueueAtom);
   const filled = items.flatMap(({ status, channelId, progress }) => {
-    const isDoubtful = status !== "ready" && isPlayableWhileIngesting(progress);
+    const isDoubtful = status !== "ready" && isPlayableWhileIngesting(progress?.pushed);
     return isDoubtful && channelId && isDrmMediaPackageAsset(channelId) ? [channelId] : [];
   });
   const selected = get(selectedChannelIdAtom);

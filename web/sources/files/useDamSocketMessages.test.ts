@@ -35,7 +35,7 @@ it("names the file that could not be prepared, which the lists then drop", () =>
   });
   onTestFinished(listenToDamMessages({ current: { onPrepareError: () => uploadQueue.clearQueue() } }));
   testSocket().emit("dam-prepare-error", { assetId: "77", damType: "box", error: "It is damaged." });
-  expect(shown.mock.calls[0]?.slice(0, 2)).toEqual(["Failed to prepare file", "Reel.mov: It is damaged."]);
+  expect(shown.mock.calls[0]?.slice(0, 2)).toEqual(["Failed to prepare file", "It is damaged.\nReel.mov"]);
 });
 
 interface Outcome {

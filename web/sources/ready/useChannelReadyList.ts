@@ -39,7 +39,10 @@ export function useChannelReadyList(): ReadyList & InFlightDrm {
   const queue = useAtomValue(mediaPackageQueueAtom);
   const context = useAtomValue(mediaPackageRowContextAtom);
   const { channelId: inFlightDrmChannelId, progress } = useAtomValue(inFlightDrmItemAtom) ?? {};
-  const inFlightDrmProbe = useCloudPlaybackProbe(inFlightDrmChannelId, isPlayableWhileIngesting(progress));
+  const inFlightDrmProbe = useCloudPlaybackProbe(
+    inFlightDrmChannelId,
+    isPlayableWhileIngesting(progress?.pushed),
+  );
   const unservedChannels = useAtomValue(unservedChannelsAtom);
   return useMemo(() => {
     const rowContext = { ...context, unservedChannels };

@@ -117,9 +117,9 @@ export function mediaPackageToReadyItem(
   const { pipelinePhase, convertProgress } = progress;
   const isIngesting = status === "ingesting";
   const hasEnoughSegments =
-    isIngesting && isPlayableWhileIngesting(progress) && !unservedChannels.includes(channelId ?? "");
+    isIngesting && isPlayableWhileIngesting(progress.pushed) && !unservedChannels.includes(channelId ?? "");
   const stepPhase = isIngesting && !hasEnoughSegments && pipelinePhase !== "idle" ? pipelinePhase : undefined;
-  const bufferingPercent = ingestProgressPercent(progress);
+  const bufferingPercent = ingestProgressPercent(progress.pushed);
   const isStarting = isIngesting && !stepPhase && bufferingPercent === 0 && convertProgress.total === 0;
   const rowStatus = isStarting ? "starting" : STATUS_OF_CHANNEL[status];
   const isWaiting = id !== currentId && !item.isSilent && (isIngesting || status === "queued");

@@ -11,6 +11,16 @@ export interface ChannelSegment {
 export const programDateTime = (anchorMs: number, offsetSeconds: number) =>
   `#EXT-X-PROGRAM-DATE-TIME:${new Date(anchorMs + Math.round(offsetSeconds * 1000)).toISOString()}`;
 
+/** Gives each segment the time at which it begins. */
+export function stampProgramDateTimes(entries: readonly ChannelSegment[], anchorMs: number) {
+  let start = 0;
+  return entries.map((entry) => {
+    const stamped = { ...entry, dateTime: programDateTime(anchorMs, start) };
+    start += entry.seconds;
+    return stamped;
+  });
+}
+
 /**
  * Builds the EVENT playlist of the first `count` segments. The target duration covers all of them and `longestSec`,
  * because it may not change while the playlist grows.
@@ -28,11 +38,9 @@ export function buildVariantPlaylist(
     `#EXT-X-TARGETDURATION:${Math.ceil(longest)}`,
     "#EXT-X-MEDIA-SEQUENCE:0",
   ];
-  let start = 0;
-  for (const { filename, seconds, isDiscontinuous } of segments.slice(0, count)) {
-    if (isDiscontinuous) lines.push("#EXT-X-DISCONTINUITY");
-    lines.push(programDateTime(anchorMs, start), `#EXTINF:${seconds.toFixed(6)},`, filename);
-    start += seconds;
+  for (const entry of stampProgramDateTimes(segments.slice(0, count), anchorMs)) {
+    if (entry.isDiscontinuous) lines.push("#EXT-X-DISCONTINUITY");
+    lines.push(entry.dateTime, `#EXTINF:${entry.seconds.toFixed(6)},`, entry.filename);
   }
   return [...lines, ...(isFinal ? [ENDLIST] : []), ""].join("\n");
 }

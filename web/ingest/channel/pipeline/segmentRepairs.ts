@@ -72,10 +72,16 @@ export function tailRebuildPlan(durations: readonly number[], boundary: number) 
   const newDurationSec = roundTo(sourceSec + padSec, 6);
   return {
     index: durations.length - 1,
+    startSec: sum(durations.slice(0, -1)),
     sourceSec,
     padSec,
     newDurationSec,
   };
+}
+
+/** For a segment that another encoder has made than those around it. */
+function markDiscontinuityAround(entries: readonly HlsSegment[], index: number): void {
+  for (const entry of entries.slice(index, index + 2)) entry.isDiscontinuous = true;
 }
 
 /** Re-encodes single segments in place, from the source that the manager holds. Run one repair at a time. */
@@ -225,15 +231,15 @@ export class SegmentRepairs {
   }
 
   private async replace(index: number, rebuilt: Bytes, seconds: number): Promise<void> {
-    const [segment, next] = [this.segments[index] as HlsSegment, this.segments[index + 1]];
+    const segment = this.segments[index] as HlsSegment;
     // What the encoder puts before the first frame is its own priming.
     const { rest } = splitLeadingAudio(rebuilt);
     const blob = asSegmentBlob(await this.alignRebuiltSegment(index, rest, segment.blob));
     this.run.log(
       `  segment ${index} (${seconds.toFixed(2)}s): ${mebibytes(segment.blob.size)} MB → ${mebibytes(blob.size)} MB`,
     );
-    Object.assign(segment, { blob, seconds, isDiscontinuous: true });
-    if (next) next.isDiscontinuous = true;
+    Object.assign(segment, { blob, seconds });
+    markDiscontinuityAround(this.segments, index);
   }
 
   /** Moves a rebuilt segment, whose timestamps start afresh, to where the copied one lay. */

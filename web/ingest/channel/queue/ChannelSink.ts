@@ -117,19 +117,13 @@ export class ChannelSink implements PipelineSink {
     if (egress === "empty") throw new Error(NEVER_SERVED_TEXT);
   }
 
-  /** Makes the channel a finished one, which is then listed. */
-  async markChannelReadyWithRetry(firstSegmentEpochMs: number, analytics: ChannelAnalytics): Promise<void> {
+  async markReady(firstSegmentEpochMs: number, analytics: ChannelAnalytics): Promise<void> {
     const { channelId, signal } = this.deps;
-    const request = () =>
-      this.outlastOutage(() => mediaPackageApi.markChannelReady(channelId, firstSegmentEpochMs, analytics));
-    const isRefusal = (error: unknown) => outageLimitMs(error) === 0;
-    await retryWithDelays(request, COMPLETION_RETRY_DELAYS_MS, signal, isRefusal).catch((cause: unknown) => {
-      if (!signal.aborted && isRefusal(cause)) {
-        const attempts = COMPLETION_RETRY_DELAYS_MS.length + 1;
-        console.warn(`[MediaPackage] markChannelReady failed for ${channelId} after ${attempts} attempts`);
-      }
-      throw new Error("Upload completed but couldn't be published. Try uploading again.", { cause });
+    const isReady = await markChannelReadyWithRetry(channelId, firstSegmentEpochMs, analytics, {
+      signal,
+      send: (request) => this.outlastOutage(request),
     });
+    if (!isReady) throw new Error("Upload completed but couldn't be published. Try uploading again.");
   }
 
   private async ingest(text: string, variant = "stream"): Promise<void> {
@@ -293,6 +287,36 @@ export class ChannelSink implements PipelineSink {
         detail: `MediaPackage finalized this asset ${gap}s short of what was uploaded; the last seconds will be missing on playback.`,
       });
     }
+  }
+}
+
+/**
+ * Makes the channel a finished one, which is then listed. Resolves with whether the service has done so. `send` decides
+ * what an outage means for one attempt.
+ */
+export async function markChannelReadyWithRetry(
+  channelId: string,
+  firstSegmentEpochMs: number,
+  analytics: ChannelAnalytics,
+  { signal, send }: { signal: AbortSignal; send(request: () => Promise<unknown>): Promise<void> },
+): Promise<boolean> {
+  let attempts = 0;
+  const request = () => {
+    attempts += 1;
+    return send(() => mediaPackageApi.markChannelReady(channelId, firstSegmentEpochMs, analytics));
+  };
+  const isRefusal = (error: unknown) => outageLimitMs(error) === 0;
+  try {
+    await retryWithDelays(request, COMPLETION_RETRY_DELAYS_MS, signal, isRefusal);
+    return true;
+  } catch (error) {
+    if (!signal.aborted) {
+      console.warn(
+        `[MediaPackage] markChannelReady failed for ${channelId} after ${attempts} attempts`,
+        error,
+      );
+    }
+    return false;
   }
 }
 

@@ -27,6 +27,9 @@ export function updateMediaPackageItem(id: string, patch: Partial<MediaPackageIt
   updateMediaPackageQueue((items) => items.map((item) => (item.id === id ? patched(item) : item)));
 }
 
+export const resetMediaPackageProgress = (id: string): void =>
+  updateMediaPackageItem(id, { progress: undefined });
+
 let countChanges = 0;
 /** Changes with every claim and release: a list of channels that was asked for before is out of date. */
 export const mediaPackageCountChanges = () => countChanges;

@@ -1,5 +1,5 @@
 import { isDrmMediaPackageAsset } from "../../../analytics/drmAssets";
-import { mediaPackageApi } from "../../../api/mediaPackageApi";
+import { type ChannelAnalytics, mediaPackageApi } from "../../../api/mediaPackageApi";
 import { delay } from "../../../lib/delay";
 import { isFileRefusal, UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { probeMp4SourceMedia } from "../../../media/container/describeSourceMedia";
@@ -7,8 +7,9 @@ import { FileChangedError } from "../../../media/container/sourceAnalysisError";
 import { isReadable } from "../../../media/container/sourceFile";
 import { captureException } from "../../../platform/crashReports";
 import { serverNow } from "../../../playback/sync/serverClock";
-import { type ChannelProgress, NO_PROGRESS } from "../../../stores/mediaPackageProgress";
+import { type ChannelProgress, LARGE_FILE_BYTES, NO_PROGRESS } from "../../../stores/mediaPackageProgress";
 import { followAtom, sharedStore } from "../../../stores/sharedStore";
+import type { SourceMediaDescriptor } from "../../../stores/sourceMedia";
 import { currentChannelAtom, isSendingAtom, type MediaPackageItem } from "../../../stores/uploadQueueState";
 import { noteViewerLoss } from "../../../stores/viewerLosses";
 import { isFileWithKey, isSourceInUse } from "../../../streaming/sources";
@@ -21,11 +22,11 @@ import { ChannelSink } from "./ChannelSink";
 import {
   findMediaPackageItem,
   releaseItemChannel,
+  resetMediaPackageProgress,
   updateMediaPackageItem,
   updateMediaPackageQueue,
 } from "./mediaPackageState";
 
-const LARGE_FILE_BYTES = 1024 ** 3;
 const STUCK_AFTER_MS = 60_000;
 const HEARTBEAT_MS = 5000;
 const METADATA_TIMEOUT_MS = 1500;
@@ -50,6 +51,17 @@ function touchMpProcessing(id: string): void {
   page.__mpProcessingActive = Date.now();
   signsOfLife.set(id, Date.now());
   if (findMediaPackageItem(id)?.isSilent) updateMediaPackageItem(id, { isSilent: false });
+}
+
+/**
+ * Whether a film goes into its channel here, and has shown a sign of life within the last minute.
+ *
+ * @public
+ */
+export function isMpProcessingActive(): boolean {
+  const isActive = Date.now() - (page.__mpProcessingActive ?? -Infinity) < STUCK_AFTER_MS;
+  if (!isActive) page.__mpProcessingActive = undefined;
+  return isActive;
 }
 
 let lastHeartbeat = 0;
@@ -140,7 +152,8 @@ async function ingestMediaPackageItem(item: ClaimedItem): Promise<void> {
     onActivity: () => touchMpProcessing(id),
   });
   beginWatch(id);
-  updateItem({ status: "ingesting", progress: undefined });
+  updateItem({ status: "ingesting" });
+  resetMediaPackageProgress(id);
   try {
     const { durationSec, sourceMedia } = await probeMp4SourceMedia(file);
     const duration = durationSec || (await readElementDuration(file, METADATA_TIMEOUT_MS));
@@ -159,12 +172,7 @@ async function ingestMediaPackageItem(item: ClaimedItem): Promise<void> {
         encryptedEgress: isDrm,
       },
     );
-    const channelCompleteAnalytics = {
-      ...sourceMedia,
-      sourceAssetId: item.fileId ?? id,
-      videoTranscoded: mode === "transcode",
-    };
-    await sink.markChannelReadyWithRetry(firstSegmentEpochMs, channelCompleteAnalytics);
+    await sink.markReady(firstSegmentEpochMs, channelCompleteAnalytics(item, sourceMedia, mode));
     updateItem({ status: "ready" });
     const {
       thumbCount: expectedCount = item.thumbnailUrl ? 1 : undefined,
@@ -192,6 +200,16 @@ async function ingestMediaPackageItem(item: ClaimedItem): Promise<void> {
     endWatch(id);
   }
 }
+
+export const channelCompleteAnalytics = (
+  { id, fileId = id }: MediaPackageItem,
+  sourceMedia: SourceMediaDescriptor | null,
+  mode: "remux" | "transcode",
+): ChannelAnalytics => ({
+  ...sourceMedia,
+  sourceAssetId: fileId,
+  videoTranscoded: mode === "transcode",
+});
 
 function itemCallbacks({ id, channelId }: ClaimedItem, metadataDuration: number): PipelineCallbacks {
   let isSnapshotRunning = false;

@@ -18,7 +18,7 @@ const uploadingAtom = atom((get) => {
   if (upload) return { percent: upload.progress, step: `${upload.id} ${upload.progress} ${upload.pace}` };
   const current = get(currentChannelAtom);
   const item = get(mediaPackageQueueAtom).find(({ id }) => id === current);
-  return item && { percent: ingestProgressPercent(item.progress), step: item.progress ?? item.id };
+  return item && { percent: ingestProgressPercent(item.progress?.pushed), step: item.progress ?? item.id };
 });
 const isUploadingAtom = atom((get) => get(uploadingAtom) !== undefined);
 const stepAtom = atom((get) => get(uploadingAtom)?.step);

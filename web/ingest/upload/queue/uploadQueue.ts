@@ -75,9 +75,10 @@ function tell(id: string, event: UploadEvent): void {
 }
 
 function append(given: NewItem): string {
-  const id = given.id ?? crypto.randomUUID();
+  const id = given.id ?? given.frameioAssetId ?? crypto.randomUUID();
   const status = given.status ?? "queued";
   sharedStore.set(upsertUploadItemAtom, {
+    s3Key: null,
     ...given,
     id,
     status,
@@ -146,7 +147,7 @@ export const findUploadOf = (
 /** Why a file was not prepared, with its name: several may be under way. To be read before the file is removed. */
 export function preparationErrorText(assetId: string, reason?: string | null): string {
   const item = sharedStore.get(uploadQueueAtom).find(({ id }) => isSameStorageKey(id, assetId));
-  return [item?.fileName, reason].filter(Boolean).join(": ");
+  return [reason, item?.fileName].filter(Boolean).join("\n");
 }
 
 /** Something of it is at the service, or is being prepared there. */

@@ -134,7 +134,7 @@ async function beginPreparation(
   };
   trackDamBrowseEvent(damType, "PrepareFileStart", facts);
   const id = uploadQueue.addToQueue({
-    ...{ source: damType, fileName, id: assetId, status: "uploading", useMediaPackage, useDrm },
+    ...{ source: damType, fileName, frameioAssetId: assetId, status: "uploading", useMediaPackage, useDrm },
     thumbnailUrl: thumbnailUrl ?? undefined,
     duration: file.duration ?? undefined,
     fileSize: file.fileSize ?? undefined,
