@@ -10,7 +10,7 @@ import { scenario } from "./support/scenario";
 
 const UNSUPPORTED = {
   name: "SourceAnalysisError",
-  message: "This file format isn't supported for buffering. Export it as MP4 or MOV.",
+  message: "This file format isn't supported for buffering.\nExport it as MP4 or MOV.",
 };
 const INCOMPLETE = {
   name: "SourceAnalysisError",

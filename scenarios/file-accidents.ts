@@ -27,7 +27,7 @@ export default scenario("file-accidents", async (harness) => {
   const seat = (await control.listSeats())[0];
   let stoppedRuns = 0;
   const twoHaveStopped = page.waitForEvent("console", {
-    predicate: (message) => message.text().includes("a run has stopped") && ++stoppedRuns === 2,
+    predicate: (message) => message.text().includes("Progressive HLS error") && ++stoppedRuns === 2,
     timeout: UPLOAD_PATIENCE_MS,
   });
   await control.fail({ path: "/api/v1/dam/hls/*", status: 503, times: 10_000 });

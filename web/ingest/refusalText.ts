@@ -9,5 +9,5 @@ import { sharedStore } from "../stores/sharedStore";
 export function refusalText(error: unknown): string {
   const isFormat = error instanceof UnsupportedFormatError || error instanceof UnsupportedCodecError;
   const canPlay = isFormat && getDesktopBridge() && !sharedStore.get(drmActiveAtom);
-  return canPlay ? `${errorMessage(error)} You can also present it in real time.` : errorMessage(error);
+  return canPlay ? `${errorMessage(error)}\nYou can also present it in real time.` : errorMessage(error);
 }

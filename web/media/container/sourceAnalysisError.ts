@@ -1,7 +1,7 @@
 import { errorMessage } from "../../lib/errorMessage";
 
-export const UNSUPPORTED_FORMAT_TEXT =
-  "This file format isn't supported for buffering. Export it as MP4 or MOV.";
+const DEFAULT_TEXT = "This file format isn't supported for buffering.";
+export const UNSUPPORTED_FORMAT_TEXT = `${DEFAULT_TEXT}\nExport it as MP4 or MOV.`;
 export const UNREADABLE_FILE_TEXT = "This file couldn't be read. Pick it again.";
 
 /** Why a file cannot be buffered; retrying will not help. `message` is for the user, `detail` for the log. */
@@ -9,7 +9,7 @@ export class SourceAnalysisError extends Error {
   override readonly name = "SourceAnalysisError";
 
   constructor(
-    message: string,
+    message = DEFAULT_TEXT,
     readonly detail = message,
   ) {
     super(message);
@@ -27,8 +27,8 @@ export const undecodableVideo = (detail: string) => new SourceAnalysisError(UNDE
 export const failedEncode = (failure: string) =>
   new SourceAnalysisError(`${failure}. ${UNDECODABLE_VIDEO_TEXT}`, failure);
 
-export const noVideoTrack = () =>
-  new SourceAnalysisError("This file has no video track.", "No video track found in moov");
+export const noVideoTrack = (detail = "No video track found in moov") =>
+  new SourceAnalysisError("This file has no video track.", detail);
 
 export const FILE_CHANGED_TEXT = "This file was changed. Pick it again.";
 
@@ -51,5 +51,8 @@ export const isUnreadableFile = (error: unknown) =>
 
 export function toSourceAnalysisError(error: unknown): SourceAnalysisError {
   if (isSourceAnalysisError(error)) return error;
-  return new UnsupportedFormatError(UNSUPPORTED_FORMAT_TEXT, errorMessage(error));
+  const detail = errorMessage(error);
+  if (isUnreadableFile(error)) return new SourceAnalysisError(UNREADABLE_FILE_TEXT, detail);
+  if (detail.startsWith("No video track")) return noVideoTrack(detail);
+  return new UnsupportedFormatError(UNSUPPORTED_FORMAT_TEXT, detail);
 }

@@ -226,13 +226,14 @@ export class UploadRun {
         if (this.loop.encoding === undefined || this.encoder.waitsForTurn) this.encodedAt = performance.now();
         return this.encodedAt;
       },
-      step: () => `encoding segment ${this.loop.encoding}`,
+      step: () => (this.loop.encoding === undefined ? undefined : `encoding segment ${this.loop.encoding}`),
       isOver: () => this.options.signal.aborted || this.loop.isWhole,
       onStall: (error) => {
         console.warn(`[HLS] ${error.message} — restarting from the segments the server confirmed`);
         noteUploadStall(this.assetId, {
           stalledMs: error.idleMs,
-          segmentIndex: this.loop.encoding ?? 0,
+          step: error.step,
+          segmentIndex: this.chunks.findIndex(({ index }) => !this.rendition.s3Uploaded.has(index)),
           segmentsUploaded: this.confirmedCount,
           segmentCount: this.chunks.length,
         });
@@ -302,7 +303,8 @@ export class UploadRun {
         // Before the reload the service was told whether the file is protected.
         await this.completeHLSUpload(isKnown ? undefined : this.options.drmEnabled);
       } catch (error) {
-        if (!this.options.signal.aborted) console.error("[HLS] completeHLSUpload failed:", error);
+        const occasion = isKnown ? " (resume)" : "";
+        if (!this.options.signal.aborted) console.error(`[HLS] completeHLSUpload${occasion} failed:`, error);
         this.playableAnnounced = undefined;
         return;
       }

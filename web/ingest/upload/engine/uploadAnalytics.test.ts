@@ -35,6 +35,7 @@ it.each(["analysis", "first-segments", "upload"].map((stage, steps) => ({ stage,
 it("reports each stall once its outcome is known", () => {
   const stall = {
     stalledMs: 1,
+    step: "encoding segment 3",
     segmentIndex: 3,
     segmentsUploaded: 3,
     segmentCount: 9,

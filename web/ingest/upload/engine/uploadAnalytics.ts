@@ -140,10 +140,24 @@ function uploadFailureReason(error: unknown, fileName: string): string {
 const stallRecordOf = (assetId: string) =>
   stalls.get(assetId) ?? keepNewest<StallTelemetryRecord>(stalls, assetId, { bytesUploaded: 0, stalls: 0 });
 
+const STEP_CLASSES = {
+  starting: "starting",
+  presigned: "presigned_urls",
+  encoding: "encoding",
+  uploading: "uploading",
+};
+
+/** What kind of step an upload was waiting on, by how its text begins. */
+function stallStepClass(step: string): string {
+  const [, name] = Object.entries(STEP_CLASSES).find(([start]) => step.toLowerCase().startsWith(start)) ?? [];
+  return name ?? "other";
+}
+
 export function noteUploadStall(
   assetId: string,
   stall: {
     stalledMs: number;
+    step: string;
     segmentIndex: number;
     segmentsUploaded: number;
     segmentCount: number;
@@ -154,10 +168,10 @@ export function noteUploadStall(
   const event = {
     assetId,
     stalledMs: Math.round(stall.stalledMs),
-    step: "encoding",
+    step: stallStepClass(stall.step),
     segmentIndex: Math.max(0, stall.segmentIndex),
     segmentsUploaded: stall.segmentsUploaded,
-    segmentCount: stall.segmentCount,
+    segmentCount: stall.segmentCount || undefined,
     bytesUploaded: record.bytesUploaded,
     retryCount: record.stalls,
     drm: uploads.get(assetId)?.drm,

@@ -35,7 +35,7 @@ export function uploadWatchdogSettings(stallMs = DEFAULT_STALL_MS): UploadWatchd
 export interface UploadWatchdogOptions extends UploadWatchdogSettings {
   /** On the clock of `performance.now`. */
   lastProgressAt(): number;
-  step(): string;
+  step(): string | undefined;
   isOver(): boolean;
   onStall(error: UploadStalledError): void;
   doc?: Pick<Document, "hidden" | "addEventListener" | "removeEventListener">;
@@ -63,7 +63,7 @@ export function startUploadWatchdog(options: UploadWatchdogOptions): () => void 
     if (resumedAt !== undefined && options.lastProgressAt() >= resumedAt) resumedAt = undefined;
 
     const idleMs = now - options.lastProgressAt();
-    const step = options.step();
+    const step = options.step() ?? "unknown step";
     if (resumedAt === undefined ? idleMs >= stallMs : now - resumedAt >= resumeGraceMs) {
       stop();
       options.onStall(new UploadStalledError(idleMs, step));

@@ -127,7 +127,7 @@ it.each<[rule: string, failures: Failure[], starts: string, first: Partial<Uploa
   ["outlasts a bucket without rights", times(6, new HttpStatusError(403)), "a@1 a@3 a@7 a@15 a@31 a@61", {}],
   ["outlasts a session that has ended", times(5, signedOut), "a@1 a@3 a@7 a@15 a@31", {}],
   ["waits for FFmpeg's files", times(5, new FfmpegUnavailableError("")), "a@1 a@3 a@7 a@15 a@31", {}],
-  ["leaves an encoder that always hangs", times(5, hung), "a@1 a@3 a@7 a@15 b@15", {}],
+  ["leaves an encoder that always hangs", times(5, hung), "a@1 a@3 a@7 a@15 b@15", { waitsFor: "press" }],
   [
     "goes on at once if the run had stored something",
     [...times(2, outage), [outage, 1], [outage, 1]],
@@ -146,7 +146,7 @@ it.each<[rule: string, failures: Failure[], starts: string, first: Partial<Uploa
   }
   expect(starts.slice(1).join(" ")).toBe(later);
   expect(find(id)).toMatchObject({ status: "queued", ...first });
-  expect(toast.error).toHaveBeenCalledTimes(first.status === "failed" ? 1 : 0);
+  expect(toast.error).toHaveBeenCalledTimes(first.status || first.waitsFor ? 1 : 0);
 });
 
 it.each([
@@ -170,7 +170,7 @@ it("refuses a film when it is added, and in the desktop app names the other way"
   const [, refused, unreadable] = [await add("a"), await add("b"), await add("c")];
   expect(find(refused)).toMatchObject({
     status: "failed",
-    error: "Export it as MP4 or MOV. You can also present it in real time.",
+    error: "Export it as MP4 or MOV.\nYou can also present it in real time.",
   });
   expect([find(unreadable).waitsFor, starts]).toEqual(["file", ["a@0"]]);
   expect(track.mock.calls).toMatchObject([[MixpanelEvent.FileUploadFailure, { stage: "analysis" }]]);

@@ -22,6 +22,7 @@ import { refusalText } from "../../refusalText";
 import { followPresentedFilm } from "../engine/followPresentedFilm";
 import type { HlsSegmenter } from "../engine/HlsSegmenter";
 import { beginUploadAnalytics, endStallTracking, trackUploadFailure } from "../engine/uploadAnalytics";
+import { UploadStalledError } from "../engine/uploadWatchdog";
 import { keepUploadRecords } from "../resume/keepUploadRecords";
 import { ReadGrant } from "../resume/ReadGrant";
 import { outageOf, whyStopped } from "../transport/whyStopped";
@@ -128,7 +129,9 @@ export class UploadQueueProcessor {
     const hasStored = confirmedSegments > (this.confirmed.get(id) ?? 0);
     if (hasStored) this.confirmed.set(id, confirmedSegments);
     this.failures = hasStored ? 0 : this.failures + 1;
-    console.warn(`[UploadQueue] a run has stopped (${why}):`, error);
+    if (error instanceof UploadStalledError)
+      console.warn("[UploadQueue] upload stalled — restarting it:", why, error);
+    else console.warn("[UploadQueue] ❌ Progressive HLS error:", why, error);
     noteOutage(why === "outage" ? outageOf(error) : null);
     if (why === "outage" || why === "fault") this.rest();
     // Last, as it may start another film.
@@ -163,6 +166,9 @@ export class UploadQueueProcessor {
       else toast.error("Upload failed", text, { group: "hls-upload-error" });
     }
     uploadQueue.tell(id, { type: "stopped", why, error: text, hasStored });
+    // It isn't tried again by itself.
+    if (uploadQueue.getItemById(id)?.waitsFor === "press")
+      toast.error("Upload failed", text, { group: "hls-upload-error" });
   }
 
   private rest(): void {
@@ -224,6 +230,7 @@ export class UploadQueueProcessor {
       if (this.running !== running) return;
       if (isBusy) {
         this.endRun();
+        toast.info(`"${fileName}" is already being uploaded or processed.`, { group: `upload-busy:${id}` });
         return uploadQueue.tell(id, { type: "stopped", why: "page" });
       }
     }

@@ -39,6 +39,9 @@ export function followUploadEvents(): () => void {
       if (isSmallStep && next.phase === last.phase) return;
       lastProgress.set(assetId, next);
       uploadQueue.updateItemByAssetId(assetId, next);
+      // How far its own upload is, the page knows better.
+      const item = findItem(assetId);
+      if (item?.source === DamType.LOCAL) uploadQueue.updateItem(item.id, { phase: next.phase });
     },
     "dam-playback-ready": ({ assetId, duration, drmProtected }) =>
       uploadQueue.updateItemByAssetId(assetId, {
@@ -114,6 +117,7 @@ function onPrepareComplete(event: Payload<"dam-prepare-complete">): void {
   if (item?.source === DamType.LOCAL && item.file && item.status !== "completed") return;
 
   uploadQueue.updateItemByAssetId(assetId, {
+    s3Key: assetId,
     status: "completed",
     progress: 100,
     preparedAt: Date.now(),

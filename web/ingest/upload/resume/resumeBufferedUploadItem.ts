@@ -83,19 +83,18 @@ export async function resumeBufferedUploadItem(
     console.info(`[BufferedUploadResume] not resuming ${assetId}: ${reason}`);
     return null;
   };
-  const verdict = checkResumeEligibility(readBufferedUploadResume(assetId, storage), files !== undefined);
+  const record = readBufferedUploadResume(assetId, storage);
+  const verdict = checkResumeEligibility(assetId, record, files !== undefined);
   if (!verdict.ok) return refuse(verdict.reason);
-  const record = verdict.state;
   if (!files) return null;
-  const found = await withTimeout(files.stat(record.path), STAT_TIMEOUT_MS, "stat").catch(
-    (error: unknown) => {
-      console.warn("[BufferedUploadResume] stat failed:", errorMessage(error));
-      return null;
-    },
-  );
+  const { state } = verdict;
+  const found = await withTimeout(files.stat(state.path), STAT_TIMEOUT_MS, "stat").catch((error: unknown) => {
+    console.warn("[BufferedUploadResume] stat failed:", errorMessage(error));
+    return null;
+  });
   // A file can also be away for now, such as one on a network drive: its upload waits for it.
-  if (found && !isSameGrantedFile(record, found)) return refuse("source file missing or changed");
-  return { ...uploadItemOf(record, files), id: assetId };
+  if (found && !isSameGrantedFile(state, found)) return refuse("source file missing or changed");
+  return { ...uploadItemOf(state, files), id: assetId };
 }
 
 async function readInPieces(read: ReadRange, start: number, end: number): ReturnType<ReadRange> {

@@ -49,7 +49,7 @@ export type UploadProgress = Omit<ResumeState, "source">;
 
 export type ResumeEligibility =
   | { ok: true; state: BufferedUploadResumeRecord }
-  | { ok: false; reason: "no-file-access" | "no-state" | "not-planned" | "nothing-uploaded" };
+  | { ok: false; reason: "no-file-access" | "no-state" | "other-asset" | "not-planned" | "nothing-uploaded" };
 
 /** The unfinished uploads of this page, in the order of its list. */
 export function readUploadRecords(storage: PageStorage = tabStorage): BufferedUploadResumeRecord[] {
@@ -84,11 +84,13 @@ export const clearBufferedUploadResume = (assetId: string): void =>
   writeUploadRecords(readUploadRecords().filter((record) => !isSameStorageKey(record.assetId, assetId)));
 
 export function checkResumeEligibility(
+  assetId: string,
   record: BufferedUploadResumeRecord | null,
   hasFileAccess: boolean,
 ): ResumeEligibility {
   if (!hasFileAccess) return { ok: false, reason: "no-file-access" };
   if (!record) return { ok: false, reason: "no-state" };
+  if (!isSameStorageKey(record.assetId, assetId)) return { ok: false, reason: "other-asset" };
   if (record.totalChunks <= 0) return { ok: false, reason: "not-planned" };
   if (resumeStateFromRecord(record).segments.length === 0) return { ok: false, reason: "nothing-uploaded" };
   return { ok: true, state: record };

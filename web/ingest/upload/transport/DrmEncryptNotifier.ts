@@ -1,10 +1,7 @@
 import { isApiError } from "../../../api/errors";
 import { mayPass } from "../../../lib/retry";
 
-const BATCH_WINDOW_MS = 1_000;
 const BATCH_SIZE = 50;
-const BACKOFF_MS = [5_000, 30_000];
-const MAX_BACKOFF_MS = 60_000;
 const DRAIN_LIMIT_MS = 90_000;
 
 type Send = (assetId: string, keys: string[]) => Promise<unknown>;
@@ -26,6 +23,9 @@ export class DrmEncryptNotifier {
   constructor(
     private readonly assetId: string,
     private readonly send: Send,
+    private readonly batchWindowMs = 1_000,
+    /** After one failure, two and so on; the last one for all that follow. */
+    private readonly backoffMs: readonly number[] = [5_000, 30_000, 60_000],
   ) {}
 
   enqueue(name: string): void {
@@ -73,7 +73,7 @@ export class DrmEncryptNotifier {
     while (this.queue.length > 0) {
       const flushing = this.idleWaiters.length > 0;
       if (this.queue.length < BATCH_SIZE && !flushing && !isRetrying) {
-        await this.wait(BATCH_WINDOW_MS, { isWindow: true });
+        await this.wait(this.batchWindowMs, { isWindow: true });
         if (this.disposed) break;
       }
       const keys = this.queue.slice(0, BATCH_SIZE);
@@ -86,7 +86,7 @@ export class DrmEncryptNotifier {
         isRetrying = mayPass(error);
         if (isRetrying) {
           const askedMs = isApiError(error) ? error.retryAfterMs : undefined;
-          const delayMs = askedMs ?? BACKOFF_MS[failures] ?? MAX_BACKOFF_MS;
+          const delayMs = askedMs ?? this.backoffMs[failures] ?? this.backoffMs.at(-1) ?? 0;
           failures += 1;
           console.warn(
             `[HLS] drm-encrypt notify failed (${keys.length} key(s) re-queued), retrying in ${delayMs} ms:`,

@@ -12,12 +12,28 @@ function isOwnApi(url: string): boolean {
   return origin === window.location.origin && pathname.includes("/api/");
 }
 
+const progressListeners = new Set<() => void>();
+const notifyUploadProgress = () => {
+  for (const listener of progressListeners) listener();
+};
+
+/**
+ * Calls the listener whenever a PUT begins or has succeeded. Returns the unsubscribe function.
+ *
+ * @public
+ */
+export function onUploadProgress(listener: () => void): () => void {
+  progressListeners.add(listener);
+  return () => void progressListeners.delete(listener);
+}
+
 export interface PutOptions {
   signal?: AbortSignal;
   headers?: Record<string, string>;
 }
 
 async function putOnce(url: string, blob: Blob, attempt: number, { signal, headers }: PutOptions) {
+  notifyUploadProgress();
   let response: Response;
   try {
     response = await putWithinLimit(url, blob, {
@@ -35,6 +51,7 @@ async function putOnce(url: string, blob: Blob, attempt: number, { signal, heade
     throw new StorageUnavailableError(errorMessage(cause), { cause });
   }
   if (!response.ok) throw new HttpStatusError(response.status);
+  notifyUploadProgress();
 }
 
 /** Stores one object. Timeouts, network errors, 408, 429 and 5xx are retried with a jittered backoff. */

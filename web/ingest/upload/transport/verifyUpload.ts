@@ -34,6 +34,10 @@ export class SegmentNotVerified extends Error {
   }
 }
 
+/** What was thrown need not be an error. */
+const toError = (label: string, thrown: unknown): unknown =>
+  typeof thrown === "object" && thrown !== null ? thrown : new Error(`${label}: ${thrown}`);
+
 /** How the plan, confirmation and completion requests are retried. */
 export const serviceRetries = (signal: AbortSignal): RetryOptions => ({
   attempts: 3,
@@ -66,7 +70,7 @@ export async function planUpload({ chunks, ...file }: PlanInput, signal: AbortSi
       return send(kept);
     })
     .catch((error) => {
-      throw isLocked(error) ? new PlanLockedError() : error;
+      throw isLocked(error) ? new PlanLockedError() : toError("upload plan refused", error);
     });
   return {
     confirmed: decodeIndexRanges(answer.confirmed ?? "", chunks.length),
@@ -88,7 +92,9 @@ export function confirmSegments(confirmation: HlsSegmentsConfirmation, signal: A
     const refused = rejected.find(({ reason }) => reason !== "storage_unavailable");
     if (refused) throw new SegmentNotVerified(refused.index, refused.reason);
     if (rejected.length > 0) throw new StorageUnavailableError("storage unavailable");
-  }, serviceRetries(signal));
+  }, serviceRetries(signal)).catch((error) => {
+    throw toError("segment confirm failed", error);
+  });
 }
 
 /**
