@@ -93,18 +93,19 @@ export const unsentRemovalNames = (): ReadonlySet<string> =>
 
 /**
  * For a page that goes, or whose person signs out. Unfinished uploads are given up with it. What the service doesn't
- * confirm is sent again once the same person is back.
+ * confirm is sent again once the same person is back, and so is what stays for now as it is on air.
  */
-export async function sendLastRemovals(unfinished: readonly Film[], after?: Promise<unknown>): Promise<void> {
+export async function sendLastRemovals(
+  unfinished: readonly Film[],
+  { after, onAir = [] }: { after?: Promise<unknown>; onAir?: readonly Film[] } = {},
+): Promise<void> {
   const isOnAir = sharedStore.get(isFileOnAirAtom);
   // Another page of the presenter can have put a removed film on air since.
   const removed = [...open.values()].filter(({ s3Key }) => !isOnAir(s3Key));
-  const removals = [
-    ...unfinished.map((film) => ({ ...film, owner, isRemoved: false })),
-    ...removed.map((film) => ({ ...film, isRemoved: true })),
-  ];
+  const givenUp = (films: readonly Film[]) => films.map((film) => ({ ...film, owner, isRemoved: false }));
+  const removals = [...givenUp(unfinished), ...removed.map((film) => ({ ...film, isRemoved: true }))];
   open.clear();
-  const unsent = removals.flatMap(({ owner: by, s3Key, isRemoved }) =>
+  const unsent = [...removals, ...givenUp(onAir)].flatMap(({ owner: by, s3Key, isRemoved }) =>
     by ? [{ owner: by, s3Key, isRemoved }] : [],
   );
   if (unsent.length > 0) writeUnsent([...readUnsent(), ...unsent]);
@@ -137,11 +138,12 @@ export function followUnsentRemovals(): () => void {
 }
 
 async function sendAgain(removal: UnsentRemoval, signal: AbortSignal): Promise<void> {
+  let isOnAir = false;
   const send = async () => {
     await Promise.race([untilTrue(isOwnPresentationKnownAtom, signal), delay(LIST_LIMIT_MS, signal)]);
     // The presenter can have put it on air since, from another page.
-    if (sharedStore.get(isFileOnAirAtom)(removal.s3Key)) return;
-    await requestRemoval(removal, removal.isRemoved);
+    isOnAir = sharedStore.get(isFileOnAirAtom)(removal.s3Key);
+    if (!isOnAir) await requestRemoval(removal, removal.isRemoved);
   };
   try {
     await retryInBackground(send, signal);
@@ -149,5 +151,7 @@ async function sendAgain(removal: UnsentRemoval, signal: AbortSignal): Promise<v
     if (signal.aborted || mayPass(error)) return;
     console.warn("[UploadQueue] a removal was refused:", error);
   }
+  // Half a film that outlives its page is given up once it is off the air.
+  if (isOnAir && !removal.isRemoved) return;
   forget(removal.s3Key);
 }

@@ -31,14 +31,18 @@ export function useUploadCancelOnUnload(isEnabled: boolean): void {
 export function leaveUploads(): void {
   // Whoever was asked gives them up.
   if (sharedStore.get(isLossAcceptedAtom)) return void cancelUploads();
-  const onAir = sharedStore.get(activeDamAssetIdAtom);
+  const presented = sharedStore.get(activeDamAssetIdAtom);
   const lost = getDesktopBridge() ? [] : unfinishedAtService();
-  void abandonUnfinishedChannels(onAir);
-  void sendLastRemovals(lost.filter(({ s3Key }) => !isSameStorageKey(s3Key, onAir)));
+  const onAir = lost.filter(({ s3Key }) => isSameStorageKey(s3Key, presented));
+  void abandonUnfinishedChannels(presented);
+  void sendLastRemovals(
+    lost.filter((film) => !onAir.includes(film)),
+    { onAir },
+  );
 }
 
 async function cancelUploads(after?: Promise<unknown>): Promise<void> {
-  const removals = sendLastRemovals(unfinishedAtService(), after);
+  const removals = sendLastRemovals(unfinishedAtService(), { after });
   if (after) await after;
   await Promise.allSettled([abandonUnfinishedChannels(null), removals]);
 }
