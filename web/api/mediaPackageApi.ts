@@ -253,7 +253,10 @@ async function ingestSegmentDirect(channelId: string, filename: string, body: Bl
         const text = await response.text().catch(() => "");
         throw new SegmentRefusedError(response, text.slice(0, 500));
       }
-      if (status === 403) url = await mintSegmentUrl(channelId, filename);
+      if (status === 403) {
+        url = await mintSegmentUrl(channelId, filename);
+        console.info("[MediaPackage] Direct MediaPackage PUT 403 — re-minted presigned URL");
+      }
     }
     await delay(Math.random() * backoffMs(attempt + 1, 250), signal);
   }

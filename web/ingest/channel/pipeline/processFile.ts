@@ -49,6 +49,8 @@ import {
   estimatedSegmentCount,
   GOP_CEILING_SECONDS,
   MIN_EGRESS_SEGMENTS,
+  mebibytes,
+  SEGMENT_BYTE_CAP,
 } from "./segmentSizing";
 
 interface Route {
@@ -234,6 +236,10 @@ async function chooseRoute(
   }
   if (isHevcFourcc(track.codecFourCC) && !isSpsVuiFixable(verdict))
     run.log(`[codec-check] HEVC — rewriting VUI timing (${timingFilters.join(",")}) and remuxing`);
+  const peak = mebibytes(peakWindowBytes(track, 1).peakBytes);
+  run.log(
+    `[bitrate-check] peak 1s window ≈ ${peak} MB (segments above ${mebibytes(SEGMENT_BYTE_CAP)} MB are rebuilt)`,
+  );
   const bitstreamFilters = [...timingFilters, ...colourPatchArgs(track)];
   // Copying a whole file, FFmpeg goes beyond the end of the edit.
   const endsEarly = shownSampleCount(track) < locatedSampleCount(track);

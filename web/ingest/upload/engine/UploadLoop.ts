@@ -28,7 +28,8 @@ export class UploadLoop<Segment> {
   encoding: number | undefined;
   /** Aborted by the next seek, and when the run ends. */
   seek: AbortSignal;
-  private nextSeek = new AbortController();
+  /** For a seek that goes elsewhere: ends what is being sent, and the seek before it. */
+  private segmentUploadAbort = new AbortController();
   private readonly unconfirmed = new Set<number>();
   /** Left to the end, and tried once more there. */
   private readonly refused = new Set<number>();
@@ -41,7 +42,7 @@ export class UploadLoop<Segment> {
     public anchor: number,
     private readonly signal: AbortSignal,
   ) {
-    this.seek = AbortSignal.any([signal, this.nextSeek.signal]);
+    this.seek = AbortSignal.any([signal, this.segmentUploadAbort.signal]);
     signal.addEventListener("abort", () => this.wake());
   }
 
@@ -64,9 +65,9 @@ export class UploadLoop<Segment> {
     const first = Math.max(0, target - 1);
     // Otherwise it is on its way there, and what is being sent would be sent twice.
     if (first !== this.anchor) {
-      this.nextSeek.abort(reason);
-      this.nextSeek = new AbortController();
-      this.seek = AbortSignal.any([this.signal, this.nextSeek.signal]);
+      this.segmentUploadAbort.abort(reason);
+      this.segmentUploadAbort = new AbortController();
+      this.seek = AbortSignal.any([this.signal, this.segmentUploadAbort.signal]);
     }
     const { seek } = this;
     const last = Math.min(count - 1, target + SEGMENTS_AFTER_TARGET);

@@ -303,8 +303,8 @@ export class UploadRun {
         // Before the reload the service was told whether the file is protected.
         await this.completeHLSUpload(isKnown ? undefined : this.options.drmEnabled);
       } catch (error) {
-        const occasion = isKnown ? " (resume)" : "";
-        if (!this.options.signal.aborted) console.error(`[HLS] completeHLSUpload${occasion} failed:`, error);
+        const what = isKnown ? "[HLS] completeHLSUpload (resume) failed:" : "[HLS] completeHLSUpload failed:";
+        if (!this.options.signal.aborted) console.error(what, error);
         this.playableAnnounced = undefined;
         return;
       }
@@ -328,7 +328,10 @@ export class UploadRun {
     await retryAsync(
       () => this.completeHLSUpload(this.options.drmEnabled),
       serviceRetries(this.options.signal),
-    );
+    ).catch((error) => {
+      if (!this.options.signal.aborted) console.error("[HLS] final completeHLSUpload failed:", error);
+      throw error;
+    });
   }
 
   /** Sent when the file becomes playable, and again at the end. */

@@ -151,7 +151,7 @@ export const createProgressiveSessionAtom = atom(
 
 /** A segment keeps its blob only until it is stored or given up, so that the session never grows with the file. */
 function nextSegment(former: SessionSegment, update: SegmentUpdate): SessionSegment {
-  const segment = { ...former, ...update };
+  const segment = { ...former, error: undefined, ...update };
   const dropsBlob = update.state === SegmentState.Uploaded || update.state === SegmentState.Pending;
   if (former.localBlobUrl && (dropsBlob || update.localBlob)) URL.revokeObjectURL(former.localBlobUrl);
   if (dropsBlob) segment.localBlob = segment.localBlobUrl = undefined;
@@ -190,9 +190,13 @@ export const adoptStoredSegmentsAtom = atom(
   },
 );
 
+/** Where a segment is read. It lies beside the init segment. */
+const segmentFileUrl = (initUrl: string, index: number) =>
+  initUrl.replace(INIT_NAME, segmentObjectName(index));
+
 export const storedAt = (initUrl: string, index: number): SegmentUpdate => ({
   state: SegmentState.Uploaded,
-  s3Url: initUrl.replace(INIT_NAME, segmentObjectName(index)),
+  s3Url: segmentFileUrl(initUrl, index),
 });
 
 /** At the end of a run. What is encoded but not stored will be encoded anew, and must not stay in memory until then. */

@@ -26,6 +26,7 @@ import {
 } from "../../../stores/uploadQueueState";
 import { nextUpload, type UploadEvent } from "../../../stores/uploadRules";
 import { DamType } from "../../../stores/vocabulary";
+import { progressiveSessionsAtom, removeProgressiveSessionAtom } from "../engine/progressiveSession";
 import { beginRemoval, endRemoval, requestRemoval, sendLastRemovals } from "./unsentRemovals";
 
 type ItemPatch = Partial<UploadQueueItem>;
@@ -174,6 +175,8 @@ provideSignOutCleaner("uploadQueue", () => {
   signedIn = new AbortController();
   void sendLastRemovals(unfinishedAtService());
   sharedStore.set(uploadQueueAtom, []);
+  for (const id of sharedStore.get(progressiveSessionsAtom).keys())
+    sharedStore.set(removeProgressiveSessionAtom, id);
   sharedStore.set(spriteUrlsAtom, new Map());
 });
 
