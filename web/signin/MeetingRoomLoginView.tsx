@@ -4,8 +4,10 @@ import { signInIntent } from "../account/signInIntent";
 import { hasJustSignedOut, ZOOM_LOGGED_OUT_KEY } from "../account/signOutDestination";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
+import { zoomUserContextAtom } from "../hosts/zoom/zoomState";
 import { tabStorage } from "../platform/browserStorage";
 import { DeviceType, detectPlatform, getDeviceType, hostCapabilities } from "../platform/platform";
+import { useAtomValue } from "../stores/sharedStore";
 import { LoadingView } from "../ui/LoadingView";
 import { EmailCodeFlow } from "./EmailCodeFlow";
 import { GuestJoinForm } from "./GuestJoinForm";
@@ -23,7 +25,9 @@ interface MeetingRoomLoginViewProps extends SignInHandlers {
 type Step = { shows: "options"; email?: string } | { shows: "guest-form" } | { shows: "code"; email: string };
 
 /** Sign-in for a meeting: as a guest, through the meeting client, a provider or an e-mail code. */
-export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingRoomLoginViewProps) {
+export function MeetingRoomLoginView({ platformUserInfo, ...given }: MeetingRoomLoginViewProps) {
+  // Without the host's own page, as Zoom has told it.
+  const handlers = { zoomUserStatus: useAtomValue(zoomUserContextAtom)?.status, ...given };
   const navigate = useNavigate();
   const platform = detectPlatform();
   const isSmallDevice = getDeviceType() !== DeviceType.DESKTOP;
