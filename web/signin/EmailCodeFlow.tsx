@@ -1,6 +1,5 @@
 import { ArrowLeft } from "lucide-react";
 import { useState } from "react";
-import { useNavigate } from "react-router";
 import { Button } from "../ui/Button";
 import { EmailCodeRequestForm } from "./EmailCodeRequestForm";
 import { sendEmailCode } from "./emailSignIn";
@@ -14,7 +13,6 @@ interface EmailCodeFlowProps {
 }
 
 export function EmailCodeFlow({ onBack, onSuccess, initialEmail }: EmailCodeFlowProps) {
-  const navigate = useNavigate();
   const [email, setEmail] = useState(initialEmail ?? "");
   const [step, setStep] = useState<"email" | "otp">(initialEmail ? "otp" : "email");
 
@@ -38,15 +36,7 @@ export function EmailCodeFlow({ onBack, onSuccess, initialEmail }: EmailCodeFlow
           }}
         />
       ) : (
-        <VerificationCodeInput
-          email={email}
-          onResend={resend}
-          onSuccess={(nextPath) => {
-            // "Back" must not ask somebody to sign in who has.
-            void navigate(nextPath, { replace: true });
-            onSuccess?.();
-          }}
-        />
+        <VerificationCodeInput email={email} onResend={resend} onSuccess={onSuccess} />
       )}
       <Button variant="outline" size="sm" className="self-start" onClick={goBack}>
         <ArrowLeft size={16} aria-hidden />

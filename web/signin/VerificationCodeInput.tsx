@@ -1,13 +1,15 @@
 import { type ClipboardEvent, type InputEvent, type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { useNavigate } from "react-router";
 import { apiErrorMessage, SERVER_UNREACHABLE_TEXT } from "../api/errors";
 import { mayPass } from "../lib/retry";
+import { getDesktopBridge } from "../platform/getDesktopBridge";
 import { CODE_NOT_SENT } from "./EmailCodeRequestForm";
 import { SessionNotEstablishedError, signInWithEmailCode } from "./emailSignIn";
 
 interface VerificationCodeInputProps {
   email: string;
-  /** Signed in: go on to this page. */
-  onSuccess: (nextPath: string) => void;
+  /** Signed in, and on the way to the next page. Not called in the desktop window. */
+  onSuccess?: () => void;
   onResend: () => Promise<void>;
 }
 
@@ -28,6 +30,7 @@ const toAsciiDigits = (text: string) =>
   });
 
 export function VerificationCodeInput({ email, onSuccess, onResend }: VerificationCodeInputProps) {
+  const navigate = useNavigate();
   const boxes = useRef<(HTMLInputElement | null)[]>([]);
   const isRunning = useRef(false);
   const isResending = useRef(false);
@@ -48,7 +51,10 @@ export function VerificationCodeInput({ email, onSuccess, onResend }: Verificati
     setProblem(undefined);
     setSentAgain(false);
     try {
-      onSuccess(await signInWithEmailCode(email, otp));
+      const nextPath = await signInWithEmailCode(email, otp);
+      // "Back" must not ask somebody to sign in who has.
+      void navigate(nextPath, { replace: true });
+      if (!getDesktopBridge()) onSuccess?.();
     } catch (error) {
       const reason = error instanceof SessionNotEstablishedError ? error.message : apiErrorMessage(error);
       const likely = mayPass(error) ? SERVER_UNREACHABLE_TEXT : INVALID_CODE_TEXT;

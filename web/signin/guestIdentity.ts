@@ -20,7 +20,10 @@ export function readStoredGuestInfo(): { username: string; email: string } {
 export async function joinAs(guest: GuestIdentity): Promise<void> {
   await signOutSettled();
   authActions.setGuest(guest);
-  mixpanelService.track(MixpanelEvent.MeetingRoomLoginAsGuest, { userName: guest.name, email: guest.email });
+  mixpanelService.track(MixpanelEvent.MeetingRoomLoginAsGuest, {
+    userName: guest.name.trim(),
+    email: guest.email ?? "",
+  });
   mixpanelService.setUserPropertiesOnce({ hasUsedMeetingRoom: true });
 }
 
