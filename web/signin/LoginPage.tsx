@@ -3,7 +3,8 @@ import { useLocation } from "react-router";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { useTeamsPlugin } from "../hosts/teams/useTeamsPlugin";
-import { hostCapabilities, useDesktopShellDetector } from "../platform/platform";
+import { useZoomPlugin } from "../hosts/zoom/useZoomPlugin";
+import { detectPlatform, hostCapabilities, Platform, useDesktopShellDetector } from "../platform/platform";
 import { NoInternetView } from "../ui/NoInternetView";
 import { useInternetStatus } from "../ui/useInternetStatus";
 import { loginWithProvider } from "./loginWithProvider";
@@ -13,20 +14,21 @@ import { rememberReturnPath } from "./returnPath";
 import { signInType } from "./signInType";
 import { useSignInCodes } from "./useSignInCodes";
 
-async function startLogin(connection: string): Promise<void> {
-  mixpanelService.track(MixpanelEvent.DesktopStartLogin, { type: signInType(connection) });
-  await loginWithProvider(connection);
-}
-
 export default function LoginPage() {
   const { search } = useLocation();
-  const inDesktopApp = useDesktopShellDetector();
+  const isDesktopShell = useDesktopShellDetector();
+  const { isZoomPlugin } = useZoomPlugin();
   const { isOnline } = useInternetStatus();
   useSignInCodes();
   useTeamsPlugin();
   useEffect(() => rememberReturnPath(search), [search]);
 
-  const isCutOff = inDesktopApp && !isOnline;
+  const startLogin = async (provider: string) => {
+    mixpanelService.track(MixpanelEvent.DesktopStartLogin, { type: signInType(provider) });
+    const isGoogleMeetPlugin = detectPlatform() === Platform.GOOGLE_MEET;
+    await loginWithProvider({ isZoomPlugin, isDesktopShell, isGoogleMeetPlugin, provider });
+  };
+  const isCutOff = isDesktopShell && !isOnline;
   const SignIn = hostCapabilities().isMeetingClient ? MeetingRoomLoginView : ProviderSignInScreen;
   return (
     <>

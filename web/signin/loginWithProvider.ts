@@ -2,7 +2,6 @@ import { settleUnsentSignOut } from "../account/endServiceSession";
 import { authApi } from "../api/authApi";
 import { isDevHost } from "../platform/devHost";
 import { getDesktopBridge } from "../platform/getDesktopBridge";
-import { detectPlatform, Platform } from "../platform/platform";
 import { lossAtom } from "../stores/loss";
 import { sharedStore } from "../stores/sharedStore";
 import { rememberedReturnPath } from "./returnPath";
@@ -55,23 +54,25 @@ async function openMeetSignIn(connection: string): Promise<void> {
   setTimeout(() => showAuthUrlCopyOverlay(url), delayMs);
 }
 
-/** Starts the sign-in at a provider, or at a company's own by its connection name. */
-export async function loginWithProvider(connection: string): Promise<void> {
+interface ProviderLogin {
+  /** Where the page runs. Without any of them, in a browser. */
+  isZoomPlugin?: boolean;
+  isTeamsPlugin?: boolean;
+  isGoogleMeetPlugin?: boolean;
+  isDesktopShell?: boolean;
+  /** Signs in through the Teams client. */
+  teamsLoginFunc?: (connection: string) => Promise<void>;
+  /** The connection: a provider's, or a company's own by its name. */
+  provider: string;
+}
+
+/** Starts the sign-in in the way that the page's surroundings allow. */
+export async function loginWithProvider({ provider: connection, ...place }: ProviderLogin): Promise<void> {
   await settleUnsentSignOut();
-  const platform = detectPlatform();
-  switch (platform) {
-    case Platform.ZOOM:
-      return loginThroughZoom(connection);
-    case Platform.GOOGLE_MEET:
-      return openMeetSignIn(connection);
-    case Platform.TEAMS:
-    case Platform.DESKTOP:
-    case Platform.WEB:
-      break;
-    default:
-      platform satisfies never;
-  }
-  const bridge = getDesktopBridge();
+  if (place.isZoomPlugin) return loginThroughZoom(connection);
+  if (place.isTeamsPlugin && place.teamsLoginFunc) return place.teamsLoginFunc(connection);
+  if (place.isGoogleMeetPlugin) return openMeetSignIn(connection);
+  const bridge = place.isDesktopShell ? getDesktopBridge() : undefined;
   if (bridge) bridge.openExternal(ownSecureUrl(signInPath({ connection, from: "desktop" })));
   else window.location.assign(signInPath({ connection, redirect_url: rememberedReturnPath() ?? "/" }));
 }

@@ -21,7 +21,7 @@ async function startTeamsPlugin(signal: AbortSignal): Promise<void> {
   const { initializeTeams, isStageUnknown, readTeamsContext, shareToStage } = await import(
     "../../platform/teamsSdk"
   );
-  await withTimeout(initializeTeams(), INIT_TIMEOUT_MS, "SDK init");
+  await withTimeout(initializeTeams(), INIT_TIMEOUT_MS, () => new Error("SDK init timeout"));
   const context = await readTeamsContext().catch((error: unknown) => {
     console.error("[TeamsPlugin] Error getting context:", error);
   });
@@ -31,13 +31,15 @@ async function startTeamsPlugin(signal: AbortSignal): Promise<void> {
 }
 
 /** For a page outside the Teams layout: in Teams' side panel, it puts the app on the stage. */
-export function useTeamsPlugin(): void {
+export function useTeamsPlugin(): { isTeamsPlugin: boolean } {
+  const isTeamsPlugin = detectPlatform() === Platform.TEAMS;
   useEffect(() => {
-    if (detectPlatform() !== Platform.TEAMS) return;
+    if (!isTeamsPlugin) return;
     const mounted = new AbortController();
     startTeamsPlugin(mounted.signal).catch((error: unknown) =>
       console.error("[TeamsPlugin] Failed to initialize Teams SDK:", error),
     );
     return () => mounted.abort();
-  }, []);
+  }, [isTeamsPlugin]);
+  return { isTeamsPlugin };
 }
