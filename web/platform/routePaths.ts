@@ -73,5 +73,5 @@ export function buildLoginRedirectUrl(
   const target = held || pathname + search;
   const isWebMeeting = platform === "web" && pathname.startsWith("/web/");
   const page = isWebMeeting ? AppRoute.WEB_LOGIN : LOGIN_PAGES[platform];
-  return page === AppRoute.LOGIN ? loginPathFor(target) : `${page}?redirect=${encodeURIComponent(target)}`;
+  return `${page}?redirect=${encodeURIComponent(target)}`;
 }

@@ -61,6 +61,9 @@ const guardedRoutes: RouteObject[] = [
   },
 ];
 
+/** For routes that share a path and nothing else. */
+const OutletLayout = () => <Outlet />;
+
 /** The meeting room under the layout of a meeting client or the browser, beside that surface's own pages. */
 function meetingSurface(path: string, layout: ReactNode, pages: RouteObject[]): RouteObject {
   return {
@@ -87,7 +90,7 @@ const openRoutes: RouteObject[] = [
     path: AppRoute.AUTH_GOOGLEMEET_SUCCESS,
     element: page(() => import("../signin/hosts/MeetAuthSuccessPage")),
   },
-  meetingSurface("web", <Outlet />, [{ path: "login", element: page(loadWebMeetingLoginPage) }]),
+  meetingSurface("web", <OutletLayout />, [{ path: "login", element: page(loadWebMeetingLoginPage) }]),
   meetingSurface(
     "zoom",
     page(() => import("../hosts/zoom/ZoomLayout")),
