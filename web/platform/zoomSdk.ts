@@ -124,15 +124,22 @@ export interface ZoomEvents {
   onBreakoutRoomChange: { action: "join" | "leave"; breakoutRoomUUID: string };
 }
 
+type ZoomEventHandler<Name extends keyof ZoomEvents> = (event: ZoomEvents[Name]) => void;
+
 /** Resolves once the handler is registered. It stays registered until `signal` aborts. */
 export function onZoomEvent<Name extends keyof ZoomEvents>(
   name: Name,
-  handler: (event: ZoomEvents[Name]) => void,
+  handler: ZoomEventHandler<Name>,
   signal: AbortSignal,
 ): Promise<void> {
+  // Taking it off lasts a moment.
+  const handle: typeof handler = (event) => signal.aborted || handler(event);
   return callZoom((zoom) => {
     if (signal.aborted) return;
-    zoom.on(name, handler);
-    signal.addEventListener("abort", () => zoom.off(name, handler));
+    zoom.on(name, handle);
+    signal.addEventListener("abort", () => void offZoomEvent(name, handle).catch(() => undefined));
   });
 }
+
+export const offZoomEvent = <Name extends keyof ZoomEvents>(name: Name, handler: ZoomEventHandler<Name>) =>
+  callZoom((zoom) => zoom.off(name, handler));

@@ -4,7 +4,6 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { Platform } from "../../platform/platform";
 import { AppRoute, hostMeetingPath } from "../../platform/routePaths";
-import { joinZoomCollaborate, startZoomCollaborate } from "../../platform/zoomSdk";
 import { currentIdentityAtom } from "../../stores/identityState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { Button } from "../../ui/Button";
@@ -13,37 +12,17 @@ import { toast } from "../../ui/toast";
 import { HostNotice } from "../HostNotice";
 import { AddZoomAppButton } from "./AddZoomAppButton";
 import { useZoomCollaborationContext } from "./useZoomCollaborationContext";
+import { useZoomPluginState } from "./useZoomPluginState";
 import { needsCollaborateMode, zoomMeetingIdAtom, zoomUserContextAtom } from "./zoomState";
 
 const platform = Platform.ZOOM;
-
-/** "You are already in collaborate mode": the context has only come late. */
-const isInAlready = (error: unknown) => String((error as { code?: unknown } | null)?.code) === "10086";
-
-/** Zoom refuses the start when somebody else was first. */
-async function enterCollaborateMode(): Promise<void> {
-  mixpanelService.track(MixpanelEvent.MeetingRoomStartCollaborateMode, { platform });
-  try {
-    await startZoomCollaborate().catch((error: unknown) => {
-      if (isInAlready(error)) return;
-      mixpanelService.track(MixpanelEvent.MeetingRoomJoinCollaborateMode, { platform });
-      return joinZoomCollaborate();
-    });
-  } catch (error) {
-    if (isInAlready(error)) return;
-    mixpanelService.track(MixpanelEvent.MeetingRoomStartCollaborateModeFailed, {
-      platform,
-      error: String(error),
-    });
-    throw error;
-  }
-}
 
 export default function ZoomWaitingRoomPage() {
   const navigate = useNavigate();
   const zoomUser = useAtomValue(zoomUserContextAtom);
   const meetingId = useAtomValue(zoomMeetingIdAtom);
   const identity = useAtomValue(currentIdentityAtom);
+  const { enterCollaborateMode } = useZoomPluginState();
   const [isEntering, setIsEntering] = useState(false);
 
   useEffect(() => mixpanelService.track(MixpanelEvent.MeetingRoomOpenWaitingRoom, { platform }), []);

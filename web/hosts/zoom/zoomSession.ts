@@ -61,15 +61,26 @@ export async function loadZoomUser(): Promise<ZoomUserContext> {
   return user;
 }
 
-/** Zoom reloads the app after a sign-in or a storage connection in the browser; the service holds the result. */
-async function exchangePendingSignIn(): Promise<void> {
+/** Returns whether there was one to exchange. */
+async function exchangePendingSignIn(): Promise<boolean> {
   const { context } = await getZoomAppContext();
   const { hasAuthCode, hasDamSession } = await authApi.getZoomMeetingInfo(context);
-  if (!(hasAuthCode || hasDamSession) || tabStorage.read(EXCHANGED_CONTEXT_KEY) === context) return;
+  if (!(hasAuthCode || hasDamSession) || tabStorage.read(EXCHANGED_CONTEXT_KEY) === context) return false;
   await authApi.zoomExchangeCode(context);
   if (hasAuthCode) signedInMark.set();
   tabStorage.write(EXCHANGED_CONTEXT_KEY, context);
+  return true;
 }
+
+/** Zoom reloads the app after a sign-in or a storage connection in the browser; the service holds the result. */
+const checkExchangeCode = () =>
+  queryClient.fetchQuery({
+    queryKey: ["checkExchangeCode"],
+    queryFn: exchangePendingSignIn,
+    staleTime: Infinity,
+    gcTime: Infinity,
+    retry: false,
+  });
 
 /**
  * Other people watch in the other room, so what the person presents ends first: the service would bring it along. Zoom
@@ -147,7 +158,7 @@ export async function runZoomSession(navigate: GoTo, signal: AbortSignal): Promi
     loadZoomUser().then(({ isGuest }) => {
       // A guest in Zoom, or somebody on a phone, signs in through the browser only after asking for an account.
       const mayHaveSignedIn = signInIntent.isNoted() || !(isGuest || isHandheld());
-      return mayHaveSignedIn ? exchangePendingSignIn() : undefined;
+      return mayHaveSignedIn ? checkExchangeCode() : undefined;
     }),
     routeByCollaboration(goTo, signal),
   ];

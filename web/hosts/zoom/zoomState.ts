@@ -27,6 +27,8 @@ export const isZoomHostAtom = atom((get) =>
   HOST_ROLES.includes(get(userContextCell)?.role.toLowerCase() ?? ""),
 );
 
+export const setZoomMeetingId = (id: string | null) => sharedStore.set(zoomMeetingIdAtom, id);
+
 export function setZoomMeeting({
   context,
   meetingUUID,
@@ -36,7 +38,7 @@ export function setZoomMeeting({
   meetingUUID: string;
   parentUUID?: string;
 }): void {
-  sharedStore.set(zoomMeetingIdAtom, meetingUUID);
+  setZoomMeetingId(meetingUUID);
   sharedStore.set(hasCollaborateModeAtom, !parentUUID && context !== "inWebinar");
 }
 
@@ -54,5 +56,5 @@ export function setZoomUserContext(context: ZoomUserContext): void {
 
 export const setIsZoomCollaborateMode = (isOn: boolean) => sharedStore.set(isZoomCollaborateModeAtom, isOn);
 
-const clearPluginState = () => setIsZoomCollaborateMode(false);
+export const clearPluginState = () => setIsZoomCollaborateMode(false);
 provideSignOutCleaner("pluginState", clearPluginState);
