@@ -12,7 +12,7 @@ import type { GuestIdentity, SessionUser } from "../stores/identityState";
 import { forgetUnsentSignOut } from "../stores/unsentSignOut";
 import type { AuthConnection } from "../stores/vocabulary";
 import { apiClient } from "./client";
-import { apiErrorStatus } from "./errors";
+import { ApiError, apiErrorStatus, isApiError } from "./errors";
 import { getJson, postJson } from "./jsonRequests";
 import { given, optionalFields, record } from "./readJson";
 
@@ -82,7 +82,11 @@ export const authApi = {
 
   /** Signs in with an authorisation given inside the Zoom client. */
   async zoomAuthorizationExchange(grant: { code: string; codeVerifier: string }): Promise<void> {
-    await apiClient.post("/auth/zoom-exchange", grant, { keepalive: true });
+    await apiClient.post("/auth/zoom-exchange", grant, { keepalive: true }).catch((error: unknown) => {
+      if (!isApiError(error) || !error.response) throw error;
+      const { request, response } = error;
+      throw new ApiError(`zoom-exchange returned ${response.status}`, request, response, error);
+    });
     dropFormerIdentity();
   },
 
