@@ -5,10 +5,9 @@ import { identifyVisitor } from "../../account/identifyVisitor";
 import { mixpanelService } from "../../analytics/service";
 import { AppRoute, hostMeetingPath } from "../../platform/routePaths";
 import { initializeTeams, isStageUnknown, readTeamsContext } from "../../platform/teamsSdk";
-import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
-import { sharedStore } from "../../stores/sharedStore";
 import { OFFERED_MEETING, shareMeeting } from "./TeamsSidePanelPage";
 import { teamsMeetingIdFromThread } from "./teamsMeetingId";
+import { type TeamsUserContext, useTeamsUserContext } from "./teamsUserContext";
 
 export interface TeamsOutletContext {
   /** Until then the participant is unknown, and the layout may still redirect. */
@@ -22,19 +21,22 @@ const WELCOME_PATH = `/error?${new URLSearchParams({
     "Thank you for using Tessavon Quorvane! To get started, please create a meeting and open the app from the apps menu.",
 })}`;
 
-/** The sign-in address of somebody from outside is no name: "anna_client.com#EXT#@agency.onmicrosoft.com". */
-const nameOf = (user: { displayName?: string; userPrincipalName?: string } | undefined) =>
-  user?.displayName || user?.userPrincipalName || "unknown_user";
-
 /** Returns the page for this frame; after an abort, nothing is shared and the result is meaningless. */
-async function startTeamsFrame(signal: AbortSignal): Promise<string> {
+async function startTeamsFrame(
+  setTeamsUserContext: (user: TeamsUserContext) => void,
+  signal: AbortSignal,
+): Promise<string> {
   await initializeTeams();
   const { frame, threadId, user } = await withTimeout(
     readTeamsContext(),
     CONTEXT_TIMEOUT_MS,
     "Teams context",
   );
-  sharedStore.set(hostMeetingUserAtom, { id: user?.id, name: nameOf(user) });
+  setTeamsUserContext({
+    id: user?.id,
+    userPrincipalName: user?.userPrincipalName || "unknown_user",
+    displayName: user?.displayName,
+  });
   if (user?.id) mixpanelService.setPlatformUserId(user.id);
   if (!threadId || (frame !== "sidePanel" && frame !== "meetingStage")) return WELCOME_PATH;
 
@@ -53,13 +55,14 @@ async function startTeamsFrame(signal: AbortSignal): Promise<string> {
 
 export default function TeamsLayout() {
   const navigate = useNavigate();
+  const { setTeamsUserContext } = useTeamsUserContext();
   const [isStarted, setIsStarted] = useState(false);
 
   useEffect(() => {
     // The popup's last page has no meeting, and does its own start-up.
     if (window.location.pathname.includes("/auth/callback")) return;
     const mounted = new AbortController();
-    void startTeamsFrame(mounted.signal)
+    void startTeamsFrame(setTeamsUserContext, mounted.signal)
       .catch((error: unknown) => {
         console.error("[Teams] Initialization failed, redirecting to login:", error);
         return AppRoute.TEAMS_LOGIN;
@@ -70,7 +73,7 @@ export default function TeamsLayout() {
         setIsStarted(true);
       });
     return () => mounted.abort();
-  }, [navigate]);
+  }, [navigate, setTeamsUserContext]);
 
   return <Outlet context={{ isStarted } satisfies TeamsOutletContext} />;
 }

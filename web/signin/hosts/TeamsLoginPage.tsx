@@ -7,6 +7,7 @@ import { mixpanelService } from "../../analytics/service";
 import { authApi } from "../../api/authApi";
 import { apiErrorStatus } from "../../api/errors";
 import type { TeamsOutletContext } from "../../hosts/teams/TeamsLayout";
+import { teamsUserContextAtom } from "../../hosts/teams/teamsUserContext";
 import { Platform } from "../../platform/platform";
 import {
   authenticateInPopup,
@@ -46,7 +47,7 @@ async function loginInPopup(connection: string): Promise<boolean> {
     mixpanelService.track(MixpanelEvent.MeetingRoomLoginFailure, {
       platform,
       error: error instanceof Error ? error.message : String(error),
-      platformUserName: sharedStore.get(hostMeetingUserAtom)?.name,
+      platformUserName: sharedStore.get(teamsUserContextAtom)?.userPrincipalName,
       errorCode: apiErrorStatus(error) ?? null,
     });
     throw error;
