@@ -8,20 +8,12 @@ import { settings } from "../../platform/settings";
 import { LoadingView } from "../../ui/LoadingView";
 import { HostNotice } from "../HostNotice";
 import {
+  describeJoinAttempt,
   meetErrorType,
   reportMeetJoinAttempt,
   setMeetCrashContext,
   traceMeetSdkStep,
 } from "./meetDiagnostics";
-
-/** The SDK reads the frame type from the URL, and throws where Meet has not put it there. */
-function frameTypeOrUnknown(): string {
-  try {
-    return meet.addon.getFrameType();
-  } catch {
-    return "unknown";
-  }
-}
 
 /** The sign-in page has Meet's parameter only in its way back, where the SDK does not look after a reload. */
 function restoreSdkParam(): void {
@@ -48,15 +40,15 @@ interface AddonStart {
 
 async function startAddon(): Promise<AddonStart> {
   restoreSdkParam();
-  setMeetCrashContext(frameTypeOrUnknown());
-  reportMeetJoinAttempt(frameTypeOrUnknown());
+  setMeetCrashContext();
+  reportMeetJoinAttempt(describeJoinAttempt());
   const session = await traceMeetSdkStep("createAddonSession", () =>
     meet.addon.createAddonSession({ cloudProjectNumber: settings.meetCloudProjectNumber }),
   );
   const frameType = await traceMeetSdkStep("getFrameType", () => meet.addon.getFrameType());
   const meetingPathOf = async (client: { getMeetingInfo(): Promise<{ meetingId: string }> }) => {
     const { meetingId } = await traceMeetSdkStep("getMeetingInfo", () => client.getMeetingInfo());
-    setMeetCrashContext(frameType, meetingId);
+    setMeetCrashContext(meetingId);
     return hostMeetingPath("google-meet", meetingId);
   };
 

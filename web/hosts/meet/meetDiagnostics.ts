@@ -1,3 +1,4 @@
+import { meet } from "@googleworkspace/meet-addons/meet.addons";
 import { apiBaseUrl } from "../../platform/apiBaseUrl";
 import { clientHeaders } from "../../platform/clientHeaders";
 import { addBreadcrumb, setReportContext, setReportTags } from "../../platform/crashReports";
@@ -14,6 +15,8 @@ export function meetErrorType(error: unknown): string {
 
 /** What the service is told of each attempt to open the add-on. */
 interface MeetJoinAttempt {
+  /** Unknown when the page starts. */
+  meetingId?: string;
   /** As the SDK names it. */
   frameType: string;
   hasSdkParam: boolean;
@@ -23,10 +26,20 @@ interface MeetJoinAttempt {
   userAgent: string;
 }
 
-function describeJoinAttempt(frameType: string): MeetJoinAttempt {
+/** The SDK reads the frame type from the URL, and throws where Meet has not put it there. */
+function frameTypeOrUnknown(): string {
+  try {
+    return meet.addon.getFrameType();
+  } catch {
+    return "unknown";
+  }
+}
+
+export function describeJoinAttempt(meetingId?: string): MeetJoinAttempt {
   const [navigation] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
   return {
-    frameType,
+    meetingId,
+    frameType: frameTypeOrUnknown(),
     hasSdkParam: new URLSearchParams(window.location.search).has("meet_sdk"),
     isTopWindow: !isFramed(),
     navType: navigation?.type ?? "unknown",
@@ -35,15 +48,15 @@ function describeJoinAttempt(frameType: string): MeetJoinAttempt {
   };
 }
 
-export function setMeetCrashContext(frameType: string, meetingId?: string): void {
-  const frame = describeJoinAttempt(frameType);
+export function setMeetCrashContext(meetingId?: string): void {
+  const frame = describeJoinAttempt(meetingId);
   const { href, pathname, search } = window.location;
   const query = new URLSearchParams(search);
   setReportTags({
     "meet.is_top_window": frame.isTopWindow,
     "meet.has_sdk_param": frame.hasSdkParam,
     "meet.has_session_id": query.has("meet_session_id"),
-    "meet.frame_type": frameType,
+    "meet.frame_type": frame.frameType,
     "meet.nav_type": frame.navType,
     "meet.from_bfcache": isFromBfcache,
     "meet.visibility": document.visibilityState,
@@ -67,13 +80,13 @@ export function setMeetCrashContext(frameType: string, meetingId?: string): void
 }
 
 /** Best effort: nothing waits for it, and it outlives a frame that Meet unloads. */
-export function reportMeetJoinAttempt(frameType: string): void {
+export function reportMeetJoinAttempt(attempt: MeetJoinAttempt): void {
   fetch(`${apiBaseUrl()}/meet/join-attempt`, {
     method: "POST",
     headers: { "Content-Type": "application/json", ...clientHeaders() },
     credentials: "include",
     keepalive: true,
-    body: JSON.stringify(describeJoinAttempt(frameType)),
+    body: JSON.stringify(attempt),
   }).catch(() => undefined);
 }
 
