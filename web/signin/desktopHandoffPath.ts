@@ -1,5 +1,10 @@
+export type DesktopHandoffPath =
+  "/open" | `/callback?code=${string}` | `/dam/callback?damSession=${string}&damType=${string}`;
+/** Starts the desktop app. The scheme comes from the build's settings. */
+export type DesktopHandoffLink = `${string}:/${DesktopHandoffPath}`;
+
 /** What the desktop app is started with: a sign-in, a connected storage, or nothing but itself. */
-export function desktopHandoffPath(query: URLSearchParams): string {
+export function desktopHandoffPath(query: URLSearchParams): DesktopHandoffPath {
   const code = query.get("code");
   if (code) return `/callback?code=${encodeURIComponent(code)}`;
   const damType = query.get("damType");

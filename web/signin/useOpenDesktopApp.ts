@@ -1,13 +1,15 @@
 import { useCallback, useEffect, useState } from "react";
 import { launchScheme } from "../platform/launchScheme";
 import { settings } from "../platform/settings";
+import type { DesktopHandoffLink, DesktopHandoffPath } from "./desktopHandoffPath";
 
-export function useOpenDesktopApp(path: string, launchOnMount = true) {
+export function useOpenDesktopApp(path: DesktopHandoffPath, launchOnMount = true) {
   const [isAppInstalled, setIsAppInstalled] = useState(true);
 
   const open = useCallback(
     async (signal?: AbortSignal) => {
-      const isTaken = await launchScheme(`${settings.desktopScheme}:/${path}`, signal);
+      const link: DesktopHandoffLink = `${settings.desktopScheme}:/${path}`;
+      const isTaken = await launchScheme(link, signal);
       if (!signal?.aborted) setIsAppInstalled(isTaken);
     },
     [path],
