@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { settings } from "../platform/settings";
 import { guestCell, userCell } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
 import { SupportWidget } from "./SupportWidget";
@@ -9,7 +10,7 @@ let commands: unknown[][];
 const scripts = () => [...document.querySelectorAll("script")];
 
 function request() {
-  widget.initialize("https://chat.test/widget.js", "a&b");
+  widget.initialize("a&b");
   widget.show();
 }
 
@@ -21,6 +22,7 @@ function loadScript() {
 
 beforeEach(() => {
   vi.useFakeTimers();
+  settings.supportWidgetUrl = "https://chat.test/widget.js";
   widget = new SupportWidget();
   commands = [];
 });

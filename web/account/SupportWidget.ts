@@ -2,6 +2,7 @@ import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { browserStorage } from "../platform/browserStorage";
 import { detectPlatform, Platform } from "../platform/platform";
+import { settings } from "../platform/settings";
 import { userAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
 import { toast } from "../ui/toast";
@@ -53,13 +54,13 @@ export class SupportWidget {
     return () => this.listeners.delete(listener);
   };
 
-  initialize(scriptUrl: string, key: string): void {
+  initialize(key: string): void {
     if (this.initialized) return;
     this.initialized = true;
     const script = document.createElement("script");
     script.id = "ze-snippet";
     script.async = true;
-    script.src = `${scriptUrl}?key=${encodeURIComponent(key)}`;
+    script.src = `${settings.supportWidgetUrl}?key=${encodeURIComponent(key)}`;
     script.onload = () => this.onReady();
     script.onerror = () => {
       // The next request tries again.

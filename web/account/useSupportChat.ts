@@ -11,7 +11,14 @@ const widget = SupportWidget.getInstance();
 /** Where the widget can't run, the help centre opens in the browser. */
 const usesHelpCentre = () => isMobileOrTablet() && !hostCapabilities().hasSupportChatOnPhones;
 
+/** False in a build that names no way to reach support. */
+const hasSupport = () =>
+  Boolean(
+    usesHelpCentre() ? settings.helpCentreRequestUrl : settings.supportWidgetUrl && settings.supportWidgetKey,
+  );
+
 function showSupport(): void {
+  if (!hasSupport()) return;
   const platform = detectPlatform();
   mixpanelService.track(
     platform === Platform.DESKTOP
@@ -20,7 +27,7 @@ function showSupport(): void {
   );
   if (usesHelpCentre()) return void openExternally(settings.helpCentreRequestUrl, platform);
   // Only now: the vendor's script stays out of pages on which nobody asks for support.
-  widget.initialize(settings.supportWidgetUrl, settings.supportWidgetKey);
+  widget.initialize(settings.supportWidgetKey);
   widget.show();
 }
 
@@ -32,12 +39,9 @@ function hideSupport(): void {
 const setUserInfo = (name?: string, email?: string) => widget.setUserInfo(name, email);
 
 export function useSupportChat() {
-  const isConfigured = usesHelpCentre()
-    ? settings.helpCentreRequestUrl
-    : settings.supportWidgetUrl && settings.supportWidgetKey;
   return {
-    /** Undefined in a build that names no way to reach support. */
-    showSupport: isConfigured ? showSupport : undefined,
+    hasSupport: hasSupport(),
+    showSupport,
     hideSupport,
     setUserInfo,
     isLoading: useSyncExternalStore(widget.onLoadingChange, () => widget.isLoading),

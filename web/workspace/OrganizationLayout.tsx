@@ -86,7 +86,7 @@ function recordState(
 function PortalFrame({ slug, children }: { slug: string; children: ReactNode }) {
   const navigate = useNavigate();
   useRefreshOnReturn(slug);
-  const { showSupport } = useSupportChat();
+  const { hasSupport, showSupport } = useSupportChat();
   return (
     <div className="mx-auto max-w-[1248px] px-4 pb-8 sm:px-6">
       <header className="flex h-18 items-center gap-2">
@@ -98,7 +98,7 @@ function PortalFrame({ slug, children }: { slug: string; children: ReactNode }) 
           onSwitch={(entry) => void navigate(workspacePath(entry.slug))}
           className="w-auto max-w-56 min-w-0 shrink bg-transparent text-body-sm font-medium"
         />
-        {showSupport && (
+        {hasSupport && (
           <Button variant="ghost" size="sm" className="max-sm:hidden" onClick={showSupport}>
             Contact support
           </Button>

@@ -64,7 +64,7 @@ export function UserDropdown({
   const { canShowPanel: canPresent } = usePresenterPanelAccess();
   const { data: workspaces } = useWorkspaces(canPresent);
   const signIn = useGuestSignIn();
-  const { showSupport } = useSupportChat();
+  const { hasSupport, showSupport } = useSupportChat();
   const [settings, setSettings] = useState<Awaited<ReturnType<typeof loadSettings>> | null>(null);
 
   const changeOpen = (isOpen: boolean) => {
@@ -127,7 +127,7 @@ export function UserDropdown({
             <Link {...ICON} />
             Copy meeting link
           </DropdownMenuItem>
-          {showSupport && (
+          {hasSupport && (
             <DropdownMenuItem onSelect={showSupport} onTouchEnd={clickOnTouchEnd}>
               <LifeBuoy {...ICON} />
               Contact support

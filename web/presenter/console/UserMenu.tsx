@@ -35,7 +35,7 @@ export function UserMenu({ onLogout }: { onLogout?: () => void }) {
   const user = useAtomValue(userAtom);
   const { workspace } = useCurrentWorkspace();
   const [isInSettings, setInSettings] = useState(false);
-  const { showSupport, setUserInfo, isLoading: isSupportLoading } = useSupportChat();
+  const { hasSupport, showSupport, setUserInfo, isLoading: isSupportLoading } = useSupportChat();
   useEffect(() => setUserInfo(user?.name, user?.email), [setUserInfo, user]);
 
   function openSettings() {
@@ -78,7 +78,7 @@ export function UserMenu({ onLogout }: { onLogout?: () => void }) {
             <Settings size={16} className="text-ink-muted" />
             Settings
           </DropdownMenuItem>
-          {showSupport && (
+          {hasSupport && (
             <DropdownMenuItem onSelect={showSupport}>
               <LifeBuoy size={16} className="text-ink-muted" />
               Contact support
