@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { useNavigate, useSearchParams } from "react-router";
+import { Link, useNavigate, useSearchParams } from "react-router";
 import { askForSessionNow, checkSession, isSessionCheckSilentAtom } from "../account/checkSession";
 import { RetryButton } from "../account/RetryButton";
 import { useAuthActions } from "../account/useAuthActions";
@@ -12,21 +12,25 @@ import { AppRoute, loginPathFor } from "../platform/routePaths";
 import { userAtom } from "../stores/identityState";
 import { useFirstLoad } from "../stores/queryClient";
 import { useAtomValue } from "../stores/sharedStore";
-import { Button } from "../ui/Button";
 import { LoadingView } from "../ui/LoadingView";
 import { toast } from "../ui/toast";
 import { InvitationFrame, InvitationMismatchView, InvitationReadyView } from "./InvitationViews";
 import { deriveInvitationState } from "./invitationState";
 
-const ENDED = {
-  expired: "This invitation has expired. Ask an admin to resend it.",
-  revoked:
-    "This invitation has been revoked. Use the one of your latest mail, or ask an admin for a new one.",
-  accepted: "This invitation was already accepted. Sign in as usual to open the workspace.",
+/** Each with what to do about it. */
+const ENDED: Record<"expired" | "revoked" | "accepted" | "invalid", [text: string, advice?: string]> = {
+  expired: ["This invitation has expired. Ask an admin to resend it."],
+  revoked: [
+    "This invitation has been revoked.",
+    "Use the one of your latest mail, or ask an admin for a new one.",
+  ],
+  accepted: ["This invitation was already accepted."],
   // Also that of an earlier mail: each one replaces the link of the last.
-  invalid:
-    "This invitation link is not valid. Use the one of your latest mail, or ask an admin to resend it.",
-} as const;
+  invalid: [
+    "This invitation link is not valid.",
+    "Use the one of your latest mail, or ask an admin to resend it.",
+  ],
+};
 
 /** The page lies outside the sign-in guard, so that an ended invitation says so to anybody. */
 function useSignedInUser(hasInvitation: boolean) {
@@ -96,8 +100,7 @@ export default function AcceptInvitation() {
       // Whom they present for is another choice.
       await navigate(joined ? workspacePath(joined.slug) : "/home");
     } catch (error) {
-      const reason = apiErrorMessage(error);
-      toast.error("Could not accept invitation", reason ?? "Please try again.");
+      toast.error(apiErrorMessage(error) ?? "Could not accept invitation");
       await refetch();
     } finally {
       setIsAccepting(false);
@@ -140,16 +143,20 @@ export default function AcceptInvitation() {
           <RetryButton className="w-full" onRetry={retry} />
         </InvitationFrame>
       );
-    default:
+    default: {
+      const [text, advice] = ENDED[state];
       return (
         <InvitationFrame>
-          <p className="text-body-lg">{ENDED[state]}</p>
+          <p className="text-body-lg">{text}</p>
+          {advice && <p className="text-ink-muted">{advice}</p>}
           {state === "accepted" && (
-            <Button className="w-full" onClick={() => void navigate("/home")}>
+            // People open the mail again to get to their workspace.
+            <Link to="/home" className="font-medium text-accent hover:underline">
               Open the workspace
-            </Button>
+            </Link>
           )}
         </InvitationFrame>
       );
+    }
   }
 }

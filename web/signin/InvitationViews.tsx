@@ -35,9 +35,7 @@ export function InvitationMismatchView(props: InvitationMismatchViewProps) {
       <Button className="w-full" loading={isSigningOut} onClick={onSignOut}>
         Sign out
       </Button>
-      <p className="text-body-sm text-ink-muted">
-        {SIGN_OUT_NOTE} Is this your address, too? Ask an admin to invite {signedInEmail}.
-      </p>
+      <p className="text-body-sm text-ink-muted">{SIGN_OUT_NOTE}</p>
     </InvitationFrame>
   );
 }
