@@ -2,8 +2,8 @@
 import { QueryClientProvider } from "@tanstack/react-query";
 import { act } from "react";
 import { createRoot } from "react-dom/client";
+import { MemoryRouter } from "react-router";
 import { expect, it, vi } from "vitest";
-import { MixpanelEvent } from "../analytics/events";
 import type { WorkspaceListEntry } from "../api/workspacesApi";
 import { isLossAcceptedAtom } from "../stores/loss";
 import { queryClient } from "../stores/queryClient";
@@ -12,19 +12,20 @@ import { confirmWorkspaceSwitch } from "./confirmLeaving";
 import { WorkspaceSwitcher } from "./WorkspaceSwitcher";
 
 it.each([
-  ["the console", false, 0],
-  ["the portal, which has a personal dashboard for everybody", true, 1],
-])("a member without a personal workspace has a choice only in %s", (_where, hasPersonalDashboard, shown) => {
+  ["the console", () => {}, 0],
+  ["the portal, which has a personal dashboard for everybody", undefined, 1],
+])("a member without a personal workspace has a choice only in %s", (_where, onSwitch, shown) => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const acme = { slug: "acme", type: "org", label: "Acme", role: "member", status: "active" };
   queryClient.setQueryData(["workspaces"], [acme as WorkspaceListEntry]);
   const page = document.createElement("div");
   const root = createRoot(page);
-  const event = MixpanelEvent.DesktopSwitchWorkspace;
   act(() =>
     root.render(
       <QueryClientProvider client={queryClient}>
-        <WorkspaceSwitcher currentSlug="acme" onSwitch={() => {}} {...{ event, hasPersonalDashboard }} />
+        <MemoryRouter>
+          <WorkspaceSwitcher currentSlug="acme" onSwitch={onSwitch} />
+        </MemoryRouter>
       </QueryClientProvider>,
     ),
   );

@@ -1,5 +1,6 @@
 import { ChevronsUpDown } from "lucide-react";
-import type { MixpanelEvent } from "../analytics/events";
+import { useNavigate } from "react-router";
+import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import type { WorkspaceListEntry } from "../api/workspacesApi";
 import { userAtom } from "../stores/identityState";
@@ -12,19 +13,21 @@ import { isChoiceMissing, switcherEntries, withPersonalWorkspace, workspaceLabel
 import { setWorkspaceSlug } from "./useCurrentWorkspace";
 import { WorkspaceSwitchBlockedTooltip } from "./WorkspaceSwitchBlockedTooltip";
 import { useWorkspaces } from "./workspaceQueries";
+import { workspacePath } from "./workspaceSelection";
 
 interface WorkspaceSwitcherProps {
   currentSlug: string;
   /** False while the current workspace is in effect without a choice. It isn't marked then beside an organisation. */
   isChosen?: boolean;
   /** The analytics event of the place where the switcher stands. */
-  event: MixpanelEvent;
-  /** After the choice is remembered. */
-  onSwitch: (entry: WorkspaceListEntry) => void;
+  event?: MixpanelEvent;
+  /**
+   * Outside the portal, after the choice is remembered. The portal opens the workspace, and has a personal dashboard also
+   * for somebody without a personal workspace.
+   */
+  onSwitch?: (entry: WorkspaceListEntry) => void;
   /** Also names the only workspace of somebody who has no other. */
   isShownAlone?: boolean;
-  /** Offers the personal dashboard also to somebody without a personal workspace. */
-  hasPersonalDashboard?: boolean;
   /** Leaves the name out. */
   isCompact?: boolean;
   className?: string;
@@ -33,15 +36,15 @@ interface WorkspaceSwitcherProps {
 export function WorkspaceSwitcher({
   currentSlug,
   isChosen = true,
-  event,
+  event = MixpanelEvent.WebappSwitchWorkspace,
   onSwitch,
   isShownAlone = false,
-  hasPersonalDashboard = false,
   isCompact = false,
   className,
 }: WorkspaceSwitcherProps) {
+  const navigate = useNavigate();
   const { data: workspaces } = useWorkspaces();
-  const entries = switcherEntries(hasPersonalDashboard ? withPersonalWorkspace(workspaces) : workspaces);
+  const entries = switcherEntries(onSwitch ? workspaces : withPersonalWorkspace(workspaces));
   const userName = useAtomValue(userAtom)?.name;
   const isPresenting = useAtomValue(isPresentingAtom);
   if (entries.length < (isShownAlone ? 1 : 2)) return null;
@@ -54,7 +57,8 @@ export function WorkspaceSwitcher({
       mixpanelService.track(event, { fromSlug: currentSlug, toSlug: slug, toType: entry.type });
     }
     setWorkspaceSlug(slug);
-    onSwitch(entry);
+    if (onSwitch) onSwitch(entry);
+    else await navigate(workspacePath(slug));
   };
   const select = (
     <SingleSelect
@@ -65,12 +69,12 @@ export function WorkspaceSwitcher({
       options={entries.map((entry) => ({
         value: entry.slug,
         label: workspaceLabel(entry, userName),
-        description: (entry.type === "org" && entry.role) || undefined,
+        description: (onSwitch && entry.type === "org" && entry.role) || undefined,
       }))}
       disabled={isPresenting}
       selectedStyle="highlight"
       contentClassName="z-menu"
-      align="end"
+      align={onSwitch ? "end" : "start"}
       icon={<ChevronsUpDown size={16} className="text-ink-muted" />}
       hideLabel={isCompact}
       className={mergeClassNames("h-8", className)}

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect } from "react";
-import { Navigate, NavLink, Outlet, useLocation, useNavigate, useParams } from "react-router";
+import { Navigate, NavLink, Outlet, useLocation, useParams } from "react-router";
 import { summarizePortalRoles } from "../account/orgAccess";
 import { SignOutButton } from "../account/SignOutButton";
 import { useSupportChat } from "../account/useSupportChat";
@@ -84,7 +84,6 @@ function recordState(
 }
 
 function PortalFrame({ slug, children }: { slug: string; children: ReactNode }) {
-  const navigate = useNavigate();
   useRefreshOnReturn(slug);
   const { hasSupport, showSupport } = useSupportChat();
   return (
@@ -92,10 +91,7 @@ function PortalFrame({ slug, children }: { slug: string; children: ReactNode }) 
       <header className="flex h-18 items-center gap-2">
         <LogoSignature className="mr-auto w-28 shrink-0 sm:w-40" />
         <WorkspaceSwitcher
-          hasPersonalDashboard
           currentSlug={slug}
-          event={MixpanelEvent.WebappSwitchWorkspace}
-          onSwitch={(entry) => void navigate(workspacePath(entry.slug))}
           className="w-auto max-w-56 min-w-0 shrink bg-transparent text-body-sm font-medium"
         />
         {hasSupport && (
