@@ -55,7 +55,7 @@ const guardedRoutes: RouteObject[] = [
     element: page(() => import("../workspace/OrganizationLayout")),
     // The layout sends managers on to the Overview, and everybody else from any tab back to the index.
     children: [
-      { index: true, element: page(() => import("../workspace/overview/PersonalDashboard")) },
+      { index: true, element: page(() => import("../workspace/WorkspaceIndex")) },
       ...PORTAL_TABS.map(({ segment, load }) => ({ path: segment, element: page(load) })),
     ],
   },

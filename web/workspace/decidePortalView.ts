@@ -39,10 +39,12 @@ export function decidePortalView({ slug, tab, bounced, workspaces, workspace }: 
 
   if (!access.hasManagementRole) {
     if (tab) return { kind: "redirect", to: workspacePath(slug) };
-    return { kind: "page", context: { slug, workspace, hasManagementRole: false, can: () => false } };
+    const context = { slug, workspace, hasManagementRole: false, canManage: false, can: () => false };
+    return { kind: "page", context };
   }
   if (!visibleTabs(access.can).some(({ segment }) => segment === tab)) {
     return { kind: "redirect", to: `${workspacePath(slug)}/overview` };
   }
-  return { kind: "page", context: { slug, workspace, hasManagementRole: true, can: access.can } };
+  const { canManage, can } = access;
+  return { kind: "page", context: { slug, workspace, hasManagementRole: true, canManage, can } };
 }

@@ -10,7 +10,7 @@ interface PortalTab {
 }
 
 export const PORTAL_TABS: readonly PortalTab[] = [
-  { segment: "overview", label: "Overview", load: () => import("./overview/WorkspaceOverview") },
+  { segment: "overview", label: "Overview", load: () => import("./WorkspaceOverviewRoute") },
   {
     segment: "members",
     label: "Members",

@@ -7,9 +7,11 @@ interface InfoPopoverProps
   extends Pick<ComponentProps<typeof PopoverContent>, "side" | "align" | "className"> {
   label: string;
   text: string;
+  /** Breaks the text early. Otherwise it takes the width that there is. */
+  isNarrow?: boolean;
 }
 
-export function InfoPopover({ label, text, className, ...placement }: InfoPopoverProps) {
+export function InfoPopover({ label, text, isNarrow, className, ...placement }: InfoPopoverProps) {
   return (
     <Popover>
       <PopoverTrigger
@@ -20,7 +22,11 @@ export function InfoPopover({ label, text, className, ...placement }: InfoPopove
       </PopoverTrigger>
       <PopoverContent
         sideOffset={6}
-        className={mergeClassNames("w-auto max-w-64 px-3 py-2 text-body-sm", className)}
+        className={mergeClassNames(
+          "w-auto px-3 py-2 text-body-sm",
+          isNarrow ? "max-w-64" : "max-w-(--radix-popover-content-available-width)",
+          className,
+        )}
         {...placement}
       >
         {text}

@@ -7,6 +7,7 @@ export interface PortalContext {
   slug: string;
   workspace: WorkspaceRecord;
   hasManagementRole: boolean;
+  canManage: boolean;
   /** Always false without a management role. */
   can(capability: PortalCapability): boolean;
 }

@@ -2,11 +2,10 @@
 
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { createRoot } from "react-dom/client";
-import { MemoryRouter, Outlet, Route, Routes } from "react-router";
 import { expect, it, vi } from "vitest";
 import { authActions } from "../../account/useAuthActions";
 import { usersApi } from "../../api/usersApi";
-import PersonalDashboard from "./PersonalDashboard";
+import { PersonalDashboard } from "./PersonalDashboard";
 
 it("greets somebody whose account has no name", async () => {
   vi.spyOn(usersApi, "getUniqueViewers").mockRejectedValue(new Error("503"));
@@ -15,13 +14,7 @@ it("greets somebody whose account has no name", async () => {
   const root = createRoot(page);
   root.render(
     <QueryClientProvider client={new QueryClient()}>
-      <MemoryRouter>
-        <Routes>
-          <Route element={<Outlet context={{ slug: "me", workspace: { organization: null } }} />}>
-            <Route index element={<PersonalDashboard />} />
-          </Route>
-        </Routes>
-      </MemoryRouter>
+      <PersonalDashboard />
     </QueryClientProvider>,
   );
   await vi.waitFor(() => expect(page.textContent).toContain("Welcome, there!"));

@@ -9,13 +9,13 @@ import { launchScheme } from "../../platform/launchScheme";
 import { settings } from "../../platform/settings";
 import { userAtom } from "../../stores/identityState";
 import { useAtomValue } from "../../stores/sharedStore";
+import { PERSONAL_WORKSPACE_SLUG } from "../../stores/workspaceState";
 import { Badge } from "../../ui/Badge";
 import { Button } from "../../ui/Button";
 import { SingleSelect } from "../../ui/SingleSelect";
 import { Emphasis } from "../common/instructions";
 import { PortalCard } from "../common/PortalCard";
-import { MEMBERSHIP_ROLE_LABELS, usePortal } from "../common/portalContext";
-import { Figure, UNKNOWN_FIGURE } from "../common/StatCard";
+import { Figure, UNKNOWN_FIGURE } from "../common/UsageStatCard";
 import { DownloadAppCard } from "./DownloadAppCard";
 
 const CYCLES = [
@@ -24,29 +24,32 @@ const CYCLES = [
 ] as const;
 type Cycle = (typeof CYCLES)[number]["value"];
 
-/** The landing page of the personal workspace, and of members without a management role. */
-export default function PersonalDashboard() {
-  const { slug, workspace } = usePortal();
+interface OrganizationContext {
+  orgName: string;
+  slug: string;
+  roleLabel?: string;
+}
+
+/** The landing page of the personal workspace, and of an organisation's members without a management role. */
+export function PersonalDashboard({ organization }: { organization?: OrganizationContext }) {
   const user = useAtomValue(userAtom);
   const userId = user?.id;
   useEffect(() => {
     if (userId) mixpanelService.track(MixpanelEvent.DashboardPageView);
   }, [userId]);
 
-  const organization = workspace.organization;
-  const roleLabel = organization && MEMBERSHIP_ROLE_LABELS[workspace.membership?.role ?? ""];
   return (
     <>
       <div className="flex flex-wrap items-center gap-x-3">
         <h1 className="min-w-0 text-h1 wrap-anywhere sm:text-heading">
           Welcome, {user?.name?.trim().split(/\s+/)[0] || "there"}!
         </h1>
-        {roleLabel && <Badge variant="secondary">{roleLabel}</Badge>}
+        {organization?.roleLabel && <Badge variant="secondary">{organization.roleLabel}</Badge>}
       </div>
       <p className="mt-1 text-ink-muted">{user?.email}</p>
       <div className="mt-6 grid grid-cols-1 items-start gap-4 lg:grid-cols-[minmax(0,1fr)_360px]">
         <div className="grid grid-cols-1 gap-4 md:grid-cols-2">
-          <UsageCard slug={slug} />
+          <UsageCard slug={organization?.slug ?? PERSONAL_WORKSPACE_SLUG} />
           <ParticipantsCard />
           <DownloadAppCard
             title="Download the Quorvane app"
@@ -60,7 +63,7 @@ export default function PersonalDashboard() {
         {organization && (
           <PortalCard>
             <p className="text-ink-muted">
-              You are part of the <Emphasis>{organization.name}</Emphasis> workspace. Please contact your
+              You are part of the <Emphasis>{organization.orgName}</Emphasis> workspace. Please contact your
               admin or workspace owner for more details.
             </p>
           </PortalCard>
@@ -75,8 +78,17 @@ function launchApp(): void {
   void launchScheme(`${settings.desktopScheme}://`);
 }
 
-function UsageCard({ slug }: { slug: string }) {
+function useCycle(event: MixpanelEvent) {
   const [cycle, setCycle] = useState<Cycle>("current");
+  const changeCycle = (next: Cycle) => {
+    mixpanelService.track(event, { cycle: next });
+    setCycle(next);
+  };
+  return [cycle, changeCycle] as const;
+}
+
+function UsageCard({ slug }: { slug: string }) {
+  const [cycle, setCycle] = useCycle(MixpanelEvent.DashboardToggleUsageCycle);
   const { usage } = useDataTransferUsage(slug, cycle);
   const rows = {
     "Data Published": usage ? `${formatGigabytes(usage.gbSentAsPublisher ?? 0)} / ∞` : UNKNOWN_FIGURE,
@@ -84,13 +96,7 @@ function UsageCard({ slug }: { slug: string }) {
     "Watch Time": usage ? formatMinutes(usage.minutesWatchedByViewers) : UNKNOWN_FIGURE,
   };
   return (
-    <PortalCard
-      title="Usage"
-      className="pb-2 md:row-span-2"
-      action={
-        <UsageCyclePicker value={cycle} event={MixpanelEvent.DashboardToggleUsageCycle} onChange={setCycle} />
-      }
-    >
+    <PortalCard title="Usage" className="md:row-span-2">
       <Figure value={usage ? String(Math.round(usage.gbReceivedByViewers ?? 0)) : UNKNOWN_FIGURE} />
       <dl className="mt-auto">
         {Object.entries(rows).map(([label, value]) => (
@@ -100,50 +106,38 @@ function UsageCard({ slug }: { slug: string }) {
           </div>
         ))}
       </dl>
+      <UsageCyclePicker value={cycle} onChange={setCycle} />
     </PortalCard>
   );
 }
 
 function ParticipantsCard() {
-  const [cycle, setCycle] = useState<Cycle>("current");
+  const [cycle, setCycle] = useCycle(MixpanelEvent.DashboardToggleViewersCycle);
   const { data } = useQuery({
     queryKey: ["unique-viewers", cycle],
     queryFn: () => usersApi.getUniqueViewers(cycle),
   });
   return (
-    <PortalCard
-      title="Unique participants"
-      action={
-        <UsageCyclePicker
-          value={cycle}
-          event={MixpanelEvent.DashboardToggleViewersCycle}
-          onChange={setCycle}
-        />
-      }
-    >
+    <PortalCard title="Unique participants">
       <Figure value={data?.total.toLocaleString() ?? UNKNOWN_FIGURE} />
+      <UsageCyclePicker value={cycle} onChange={setCycle} />
     </PortalCard>
   );
 }
 
 interface UsageCyclePickerProps {
   value: Cycle;
-  event: MixpanelEvent;
   onChange: (cycle: Cycle) => void;
 }
 
-function UsageCyclePicker({ value, event, onChange }: UsageCyclePickerProps) {
+function UsageCyclePicker({ value, onChange }: UsageCyclePickerProps) {
   return (
     <SingleSelect
       ariaLabel="Usage cycle"
       options={CYCLES}
       value={value}
-      onChange={(cycle) => {
-        mixpanelService.track(event, { cycle });
-        onChange(cycle);
-      }}
-      align="end"
-      className="h-8 w-auto bg-transparent text-body-sm font-medium"
+      onChange={onChange}
+      className="h-8 w-auto self-start bg-transparent text-body-sm font-medium"
       contentClassName="w-36"
     />
   );

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { type ComponentProps, useState } from "react";
 import { Link } from "react-router";
 import { isMemberBlocked } from "../../account/orgAccess";
 import { useDataTransferred, useMembers, useWorkspaceUsage } from "../../account/workspaceQueries";
@@ -7,10 +7,11 @@ import { SERVER_UNREACHABLE_TEXT } from "../../api/errors";
 import type { WorkspaceMember } from "../../api/workspacesApi";
 import { buttonVariants } from "../../ui/Button";
 import { mergeClassNames } from "../../ui/mergeClassNames";
+import { InfoPopover } from "../common/InfoPopover";
 import { MemberIdentity } from "../common/MemberIdentity";
 import { EmptyState, PortalCard } from "../common/PortalCard";
 import { usePortal } from "../common/portalContext";
-import { StatCard, UNKNOWN_FIGURE } from "../common/StatCard";
+import { UNKNOWN_FIGURE, UsageStatCard } from "../common/UsageStatCard";
 import { compareByLastActive, formatLastActive } from "../members/lastActive";
 import { DataTransferChart, RangeSelect, TransferLegend } from "../usage/charts";
 import { DEFAULT_RANGE, rangeOption } from "../usage/dataTransferChart";
@@ -18,7 +19,7 @@ import { DownloadAppCard } from "./DownloadAppCard";
 
 const RECENT_MEMBERS = 5;
 
-export default function WorkspaceOverview() {
+export function WorkspaceOverview() {
   const { slug, can } = usePortal();
   const usage = useWorkspaceUsage(slug, "cycle").data;
   const canReadUsers = can("users:read");
@@ -28,35 +29,43 @@ export default function WorkspaceOverview() {
   const { activePublishers = 0, publisherHours = 0, uniqueParticipants = 0 } = usage?.totals ?? {};
   const figure = (count: number) => (usage ? count.toLocaleString() : UNKNOWN_FIGURE);
 
-  // One column on narrow screens. On wide ones the four rows let the two columns break at different heights.
   return (
     <div className="flex flex-col gap-4">
       {isNew && <WelcomeCard />}
-      <div className="grid grid-cols-1 gap-4 lg:grid-cols-[minmax(0,1fr)_360px] lg:grid-rows-[auto_32px_1fr]">
-        <DownloadAppCard title="Download the app" className="lg:col-start-2 lg:row-span-2" />
-        <div className="grid gap-4 sm:grid-cols-3 lg:col-start-1 lg:row-start-1">
-          <StatCard
-            label={activePublishers === 1 ? "Active presenter" : "Active presenters"}
-            value={figure(activePublishers)}
-            info="People who presented at least once in the current usage cycle."
-          />
-          <StatCard
-            label="Presentation hours"
-            value={figure(publisherHours)}
-            unit="h"
-            info="Hours of presenting used in the current usage cycle."
-          />
-          <StatCard
-            label={uniqueParticipants === 1 ? "Unique participant" : "Unique participants"}
-            value={figure(uniqueParticipants)}
-            info="Unique viewers in the current usage cycle. Each person counts once."
-          />
-        </div>
-        <DataTransferCard slug={slug} />
-        {canReadUsers && <RecentActivityCard members={active} hasFailed={members.isError} />}
+      <DownloadAppCard title="Download the app" />
+      <div className="grid gap-4 sm:grid-cols-3">
+        <OverviewStatCard
+          label={activePublishers === 1 ? "Active presenter" : "Active presenters"}
+          value={figure(activePublishers)}
+          info="People who presented at least once in the current usage cycle."
+          isInfoNarrow
+        />
+        <OverviewStatCard
+          label="Presentation hours"
+          value={figure(publisherHours)}
+          unit="h"
+          info="Hours of presenting used in the current usage cycle."
+        />
+        <OverviewStatCard
+          label={uniqueParticipants === 1 ? "Unique participant" : "Unique participants"}
+          value={figure(uniqueParticipants)}
+          info="Unique viewers in the current usage cycle. Each person counts once."
+        />
       </div>
+      <DataTransferCard slug={slug} />
+      {canReadUsers && <RecentActivityCard members={active} hasFailed={members.isError} />}
     </div>
   );
+}
+
+interface OverviewStatCardProps extends ComponentProps<typeof UsageStatCard> {
+  info?: string;
+  isInfoNarrow?: boolean;
+}
+
+function OverviewStatCard({ info, isInfoNarrow, ...card }: OverviewStatCardProps) {
+  const popover = info && <InfoPopover label={card.label} text={info} isNarrow={isInfoNarrow} />;
+  return <UsageStatCard {...card} info={popover} />;
 }
 
 function WelcomeCard() {
@@ -89,7 +98,7 @@ function DataTransferCard({ slug }: { slug: string }) {
       title={`Data transferred ${rangeOption(range).label.toLowerCase()}`}
       subtitle={<TransferLegend />}
       action={<RangeSelect value={range} onChange={setRange} />}
-      className="gap-5 lg:col-start-1 lg:row-span-2 lg:row-start-2"
+      className="gap-5"
     >
       <div className="flex h-100 flex-col">
         {hasData && <DataTransferChart points={points} />}
@@ -117,7 +126,7 @@ function RecentActivityCard({ members, hasFailed }: RecentActivityCardProps) {
   return (
     <PortalCard
       title="Recent activity"
-      className="gap-2 pb-3 lg:col-start-2 lg:row-start-3"
+      className="gap-2 pb-3"
       action={
         <Link
           to={`${workspacePath(slug)}/members`}
@@ -134,7 +143,7 @@ function RecentActivityCard({ members, hasFailed }: RecentActivityCardProps) {
           text={`Invite teammates to ${workspace.organization?.name} to fill out your team`}
         />
       ) : (
-        <ul aria-label="Recent activity" className="grid flex-1 grid-cols-1 lg:grid-rows-5">
+        <ul aria-label="Recent activity" className="grid grid-cols-1">
           {recent.map((member) => (
             <RecentMemberRow key={member.userId} member={member} />
           ))}

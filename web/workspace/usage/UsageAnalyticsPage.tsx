@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { type ReactNode, useState } from "react";
 import { useWorkspaceUsage } from "../../account/workspaceQueries";
 import type { MemberUsageRow as MemberUsage } from "../../api/workspacesApi";
 import { LoadMoreSentinel, useGrowingList } from "../../ui/growingList";
@@ -6,8 +6,8 @@ import { MemberIdentity } from "../common/MemberIdentity";
 import { EmptyState, PortalCard } from "../common/PortalCard";
 import { type Column, PortalRow, PortalTable } from "../common/PortalTable";
 import { usePortal } from "../common/portalContext";
-import { StatCard } from "../common/StatCard";
 import { TabFallback } from "../common/TabFallback";
+import { UsageStatCard } from "../common/UsageStatCard";
 import { DataChart, PublishHoursChart, RangeSelect, TransferLegend } from "./charts";
 import { DEFAULT_RANGE, formatBytesShort, rangeOption, splitBytes } from "./dataTransferChart";
 
@@ -36,19 +36,26 @@ export default function UsageAnalyticsPage() {
         <RangeSelect value={range} onChange={setRange} />
       </div>
       <div className="grid gap-4 sm:grid-cols-3">
-        <StatCard label="Presentation hours" value={usage.totals.publisherHours.toLocaleString()} unit="h" />
-        <StatCard label="Upload data" {...splitBytes(usage.totals.dataUpBytes)} />
-        <StatCard label="Download data" {...splitBytes(usage.totals.dataDownBytes)} />
+        <UsageStatCard
+          label="Presentation hours"
+          value={usage.totals.publisherHours.toLocaleString()}
+          unit="h"
+        />
+        <UsageStatCard label="Upload data" {...splitBytes(usage.totals.dataUpBytes)} />
+        <UsageStatCard label="Download data" {...splitBytes(usage.totals.dataDownBytes)} />
       </div>
       {usage.hasAnyUsage ? (
         <>
           <div className="grid gap-4 lg:grid-cols-2">
-            <PortalCard title={`Presentation hours ${window}`}>
-              <PublishHoursChart series={usage.publishHoursSeries} />
-            </PortalCard>
-            <PortalCard title={`Data ${label.toLowerCase()}`} action={<TransferLegend />}>
-              <DataChart series={usage.dataSeries} />
-            </PortalCard>
+            <ChartCard
+              title={`Presentation hours ${window}`}
+              chart={<PublishHoursChart series={usage.publishHoursSeries} />}
+            />
+            <ChartCard
+              title={`Data ${label.toLowerCase()}`}
+              action={<TransferLegend />}
+              chart={<DataChart series={usage.dataSeries} />}
+            />
           </div>
           <PortalCard title="Usage by member" className="gap-1 pb-2">
             <PortalTable columns={COLUMNS}>
@@ -69,6 +76,16 @@ export default function UsageAnalyticsPage() {
       )}
     </div>
   );
+}
+
+interface ChartCardProps {
+  title: string;
+  action?: ReactNode;
+  chart: ReactNode;
+}
+
+function ChartCard({ chart, ...head }: ChartCardProps) {
+  return <PortalCard {...head}>{chart}</PortalCard>;
 }
 
 function MemberUsageRow({ member }: { member: MemberUsage }) {

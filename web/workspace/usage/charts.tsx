@@ -135,7 +135,6 @@ interface TransferChartProps {
 }
 
 function TransferChart({ heightPx, points, children }: TransferChartProps) {
-  const curve = curveFor(points.length);
   return (
     <DailyChart heightPx={heightPx} days={points}>
       {(dateAxis) => (
@@ -143,11 +142,19 @@ function TransferChart({ heightPx, points, children }: TransferChartProps) {
           {children}
           {dateAxis}
           <Tooltip {...TOOLTIP} content={<TransferTooltip />} />
-          <Line {...SERIES} dataKey="download" type={curve} stroke={COLORS.download} />
-          <Line {...SERIES} dataKey="upload" type={curve} stroke={COLORS.upload} />
+          <TransferSeries type={curveFor(points.length)} />
         </LineChart>
       )}
     </DailyChart>
+  );
+}
+
+export function TransferSeries({ type }: { type: ReturnType<typeof curveFor> }) {
+  return (
+    <>
+      <Line {...SERIES} dataKey="download" type={type} stroke={COLORS.download} />
+      <Line {...SERIES} dataKey="upload" type={type} stroke={COLORS.upload} />
+    </>
   );
 }
 
@@ -194,7 +201,7 @@ interface TooltipProps<Point> {
   payload?: readonly { payload: Point }[];
 }
 
-function TransferTooltip({ active, payload }: TooltipProps<TransferPoint>) {
+export function TransferTooltip({ active, payload }: TooltipProps<TransferPoint>) {
   const point = active ? payload?.[0]?.payload : undefined;
   if (!point) return null;
   const lines = [

@@ -1,4 +1,4 @@
-import { InfoPopover } from "./InfoPopover";
+import type { ReactNode } from "react";
 import { PortalCard } from "./PortalCard";
 
 /** Stands for a figure that hasn't been loaded, or couldn't be. */
@@ -9,12 +9,18 @@ interface FigureProps {
   unit?: string;
 }
 
-export function StatCard({ label, info, ...figure }: FigureProps & { label: string; info?: string }) {
+interface UsageStatCardProps extends FigureProps {
+  label: string;
+  /** After the label. */
+  info?: ReactNode;
+}
+
+export function UsageStatCard({ label, info, ...figure }: UsageStatCardProps) {
   return (
     <PortalCard className="justify-between gap-3 max-sm:flex-row max-sm:items-center max-sm:py-3">
       <div className="flex items-center gap-1.5">
         <h2 className="text-ink-muted">{label}</h2>
-        {info && <InfoPopover label={label} text={info} />}
+        {info}
       </div>
       <Figure {...figure} />
     </PortalCard>
