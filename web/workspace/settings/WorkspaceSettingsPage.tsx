@@ -39,7 +39,7 @@ export default function WorkspaceSettingsPage() {
   }
 
   return (
-    <div className="grid grid-cols-1 items-start gap-4 lg:grid-cols-[minmax(0,1fr)_360px]">
+    <div className="flex flex-col gap-4">
       <WorkspaceSettingsForm
         // Newly saved values reset the form.
         key={name}
