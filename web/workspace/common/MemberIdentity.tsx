@@ -14,21 +14,20 @@ interface MemberIdentityProps {
   badges?: ReactNode;
   /** The second line. */
   detail?: string;
-  note?: string;
   avatar?: ReactNode;
 }
 
-export function MemberIdentity({ member, badges, detail, note, avatar }: MemberIdentityProps) {
+export function MemberIdentity({ member, badges, detail, avatar }: MemberIdentityProps) {
   return (
     <div className="flex min-w-0 items-center gap-3">
       {avatar ?? <MemberAvatar member={member} />}
       <div className="min-w-0">
-        <div className="flex items-center gap-1.5">
+        {/* A menu beside the name makes the line no higher. */}
+        <div className="flex items-center gap-1.5 *:[button]:-my-1.5">
           <span className="truncate font-medium">{displayName(member)}</span>
           {badges}
         </div>
         {detail && <div className="truncate text-body-xs text-ink-muted">{detail}</div>}
-        {note && <div className="text-body-xs text-ink-muted">{note}</div>}
       </div>
     </div>
   );

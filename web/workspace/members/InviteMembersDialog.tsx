@@ -44,6 +44,7 @@ export function InviteMembersDialog({
     if (!emails?.length) return;
     const blocked = blockedEmails.map(normalizeEmail).filter((email) => emails.includes(email));
     if (blocked.length > 0) {
+      toast.error("Sending invites failed", "Blocked email was included");
       return field.setError(
         `Blocked email was included: ${blocked.join(", ")}. Remove it here, or unblock it in the list of members.`,
       );
@@ -61,7 +62,7 @@ export function InviteMembersDialog({
     if (failed.length === 0) {
       toast.info(
         "Invitations sent",
-        `${emails.length} ${emails.length === 1 ? "person" : "people"} invited. Until they accept, your workspace's protection doesn't apply to them.`,
+        `${emails.length} ${emails.length === 1 ? "person" : "people"} invited.\nUntil they accept, your workspace's protection doesn't apply to them.`,
         { autoClose: 8_000 },
       );
       // "Back" may have closed this dialog meanwhile, and the user be typing into the next one.

@@ -1,5 +1,5 @@
 import { ChevronDown } from "lucide-react";
-import { memo, useState } from "react";
+import { memo, useId, useState } from "react";
 import { PORTAL_ROLE_OPTIONS, summarizePortalRoles } from "../../account/orgAccess";
 import {
   useBlockMember,
@@ -31,7 +31,7 @@ import { formatInviteAge, formatLastActive } from "./lastActive";
 
 const OWNER_LOCKED_ROLES = ["org_admin"];
 const REJOIN_NOTE =
-  " If new members are added automatically, their next single sign-on brings them back: block them to prevent it.";
+  "\nIf new members are added automatically, their next single sign-on brings them back: block them to prevent it.";
 const NOTHING = <span className="text-ink-muted">—</span>;
 const SSO_BADGE = <Badge variant="secondary">SSO</Badge>;
 
@@ -75,7 +75,6 @@ export const MemberRow = memo(function MemberRow({ member }: { member: Workspace
       <MemberIdentity
         member={member}
         detail={member.email}
-        note={isOwner && canManageRoles ? "To change the owner, contact support." : undefined}
         badges={
           <>
             {isOwner && <Badge variant="secondary">Owner</Badge>}
@@ -95,9 +94,9 @@ export const MemberRow = memo(function MemberRow({ member }: { member: Workspace
   );
 });
 
-function RoleSummary({ roles }: { roles: readonly string[] }) {
+function RoleSummary({ roles, id }: { roles: readonly string[]; id?: string }) {
   return (
-    <span className={`block truncate ${roles.length === 0 ? "text-ink-muted" : ""}`}>
+    <span id={id} className={`block truncate ${roles.length === 0 ? "text-ink-muted" : ""}`}>
       {summarizePortalRoles(roles)}
     </span>
   );
@@ -110,6 +109,7 @@ interface PortalRolePickerProps {
 }
 
 function PortalRolePicker({ member, roles, lockedRoles }: PortalRolePickerProps) {
+  const summaryId = useId();
   const setRole = useSetPortalRole(usePortal().slug);
   const change = (role: string, granted: boolean) =>
     setRole
@@ -122,10 +122,11 @@ function PortalRolePicker({ member, roles, lockedRoles }: PortalRolePickerProps)
         <Button
           variant="ghost"
           size="sm"
-          aria-label={`Change role for ${displayName(member)}: ${summarizePortalRoles(roles)}`}
+          aria-label={`Change role for ${displayName(member)}`}
+          aria-describedby={summaryId}
           className="-mx-2 -my-1.5 flex max-w-[calc(100%+16px)] gap-1.5 border-0 px-2 text-body-md font-normal"
         >
-          <RoleSummary roles={roles} />
+          <RoleSummary id={summaryId} roles={roles} />
           <ChevronDown size={16} className="text-ink-muted" />
         </Button>
       </DropdownMenuTrigger>
@@ -180,6 +181,9 @@ export function PendingInvitesSection({ invites }: { invites: readonly PendingIn
           <MemberIdentity
             member={invite}
             avatar={<Avatar />}
+            badges={
+              can("users:manage") && <ActionsMenu subject={invite.email} actions={actionsFor(invite)} />
+            }
             detail={formatInviteAge(invite.sentAt ?? invite.createdAt)}
           />
           <RoleSummary roles={invite.portalRoles ?? []} />
@@ -189,7 +193,6 @@ export function PendingInvitesSection({ invites }: { invites: readonly PendingIn
           ) : (
             <Status tone="warning">Invited</Status>
           )}
-          {can("users:manage") && <ActionsMenu subject={invite.email} actions={actionsFor(invite)} />}
         </PortalRow>
       ))}
       {toCancel && (
@@ -231,13 +234,19 @@ export function BlockedMembersSection({ members }: { members: readonly Workspace
           <MemberIdentity
             member={member}
             avatar={<MemberAvatar member={member} className="opacity-70 grayscale" />}
-            badges={member.sso && SSO_BADGE}
+            badges={
+              <>
+                {member.sso && SSO_BADGE}
+                {can("users:manage") && (
+                  <ActionsMenu subject={displayName(member)} actions={actionsFor(member)} />
+                )}
+              </>
+            }
             detail={`Blocked ${formatLastActive(member.blockedAt).replace("Just now", "just now")}`}
           />
           {NOTHING}
           {NOTHING}
           <Status tone="off">Blocked</Status>
-          {can("users:manage") && <ActionsMenu subject={displayName(member)} actions={actionsFor(member)} />}
         </PortalRow>
       ))}
     </>
