@@ -166,7 +166,6 @@ async function setUpSso(harness: Harness, lena: PortalUser) {
   };
   await lena.click("Verify");
   await lena.dialogCloses();
-  await lena.sees(`${DOMAIN} isn’t verified yet`);
   await lena.sees("Record not found yet");
   await lena.choose(`Actions for ${DOMAIN}`, "Re-verify domain");
   await lena.review("re-verify");

@@ -7,13 +7,12 @@ import { Button } from "../../ui/Button";
 import { DialogFooter } from "../../ui/Dialog";
 import { Input } from "../../ui/Input";
 import { isComposing } from "../../ui/isComposing";
-import { toast } from "../../ui/toast";
 import { Field } from "../common/fields";
 import { type CheckIssue, CheckIssuePanel, StepHeading } from "../common/instructions";
 import { PortalDialog } from "../common/PortalDialog";
 import { failureDetail } from "../common/reportFailure";
 import { checkFailure, DnsRecordSteps } from "./DnsRecordDialog";
-import { checkAdvice, EXAMPLE_DOMAIN, parseDomain, parseSetupFailure } from "./ssoDomains";
+import { EXAMPLE_DOMAIN, parseDomain, parseSetupFailure } from "./ssoDomains";
 
 /** One try at adding a domain; "Continue" starts a new one. */
 interface Attempt {
@@ -154,12 +153,8 @@ function VerifyStep({ slug, attempt: { preview, selfService }, onBack, onDone }:
       return setIssue({ title: failureDetail(error, fallback) });
     }
     verify.mutate([addedId.current], {
-      onSuccess({ status, lastCheckResult }) {
-        if (status !== "verified") {
-          toast.warning(`${domain} isn’t verified yet`, checkAdvice(lastCheckResult));
-        }
-        onDone();
-      },
+      // Also when the record isn't visible yet: the list says so.
+      onSuccess: onDone,
       onError: (error) => setIssue(checkFailure(error)),
     });
   }

@@ -58,9 +58,9 @@ export function DnsRecordSteps({ domain, record }: SsoDomainPreview) {
         </li>
       </NumberedSteps>
       <div className="grid grid-cols-[96px_minmax(0,1fr)] gap-3 *:last:col-span-2">
-        <CopyField label="Type" value={record?.type ?? ""} />
-        <CopyField label="Name" value={relativeRecordName({ domain, record })} />
-        <CopyField label="Value" value={record?.value ?? ""} />
+        <DnsRecordField label="Type" value={record?.type} />
+        <DnsRecordField label="Name" value={relativeRecordName({ domain, record })} />
+        <DnsRecordField label="Value" value={record?.value} />
       </div>
       {isSubdomain(domain) && (
         <p className="text-body-sm text-ink-muted wrap-anywhere">
@@ -70,4 +70,8 @@ export function DnsRecordSteps({ domain, record }: SsoDomainPreview) {
       )}
     </>
   );
+}
+
+function DnsRecordField({ label, value = "" }: { label: string; value?: string }) {
+  return <CopyField label={label} value={value} />;
 }

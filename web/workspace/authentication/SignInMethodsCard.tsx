@@ -7,9 +7,9 @@ import { ProviderLogo } from "../../ui/ProviderLogo";
 import { Toggle } from "../../ui/Toggle";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../../ui/Tooltip";
 import { PortalCard } from "../common/PortalCard";
-import { ConfirmRequestDialog } from "../common/PortalDialog";
 import { reportFailure } from "../common/reportFailure";
 import { SwitchRow, ThemedLogo } from "../common/SwitchRow";
+import { AuthConfirmDialog } from "./AuthConfirmDialog";
 
 interface SignInMethod {
   method: LoginMethod;
@@ -20,28 +20,42 @@ interface SignInMethod {
   icon: ReactNode;
 }
 
-const provider = (method: LoginMethod, name: string, connection: AuthConnection): SignInMethod => ({
-  method,
-  name,
-  label: name,
-  description: `Continue with ${name}`,
-  icon: <ProviderLogo provider={connection} />,
-});
-
-const meetingClient = (method: LoginMethod, name: string): SignInMethod => ({
-  method,
-  name,
-  label: `${name} direct sign in`,
-  description: "Sign in to Quorvane from inside a meeting",
-  icon: <ThemedLogo file={`${method}-logo.svg`} />,
-});
-
 const SIGN_IN_METHODS: readonly SignInMethod[] = [
-  provider(LoginMethod.Google, "Google", AuthConnection.GOOGLE),
-  provider(LoginMethod.Microsoft, "Microsoft", AuthConnection.MICROSOFT),
-  provider(LoginMethod.Apple, "Apple", AuthConnection.APPLE),
-  meetingClient(LoginMethod.Zoom, "Zoom"),
-  meetingClient(LoginMethod.Teams, "Teams"),
+  {
+    method: LoginMethod.Google,
+    name: "Google",
+    label: "Google",
+    description: "Continue with Google",
+    icon: <ProviderLogo provider={AuthConnection.GOOGLE} />,
+  },
+  {
+    method: LoginMethod.Microsoft,
+    name: "Microsoft",
+    label: "Microsoft",
+    description: "Continue with Microsoft",
+    icon: <ProviderLogo provider={AuthConnection.MICROSOFT} />,
+  },
+  {
+    method: LoginMethod.Apple,
+    name: "Apple",
+    label: "Apple",
+    description: "Continue with Apple",
+    icon: <ProviderLogo provider={AuthConnection.APPLE} />,
+  },
+  {
+    method: LoginMethod.Zoom,
+    name: "Zoom",
+    label: "Zoom direct sign in",
+    description: "Sign in to Quorvane from inside a meeting",
+    icon: <ThemedLogo file="zoom-logo.svg" className="size-7" />,
+  },
+  {
+    method: LoginMethod.Teams,
+    name: "Teams",
+    label: "Teams direct sign in",
+    description: "Sign in to Quorvane from inside a meeting",
+    icon: <ThemedLogo file="teams-logo.svg" className="size-7" />,
+  },
   {
     method: LoginMethod.Otp,
     name: "OTP",
@@ -126,7 +140,7 @@ function TurnOffSignInMethodDialog({
   ...request
 }: TurnOffSignInMethodDialogProps) {
   return (
-    <ConfirmRequestDialog title={`Turn off ${name} sign in?`} confirmLabel="Turn off" {...request}>
+    <AuthConfirmDialog title={`Turn off ${name} sign in?`} confirmLabel="Turn off" {...request}>
       <p>
         People who currently sign in with {name} will be asked to use another method next time they sign in.
       </p>
@@ -143,7 +157,7 @@ function TurnOffSignInMethodDialog({
         </p>
       )}
       <p>Note: Any active users will remain connected.</p>
-    </ConfirmRequestDialog>
+    </AuthConfirmDialog>
   );
 }
 

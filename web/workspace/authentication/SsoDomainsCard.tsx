@@ -7,10 +7,10 @@ import { SearchInput } from "../../ui/SearchInput";
 import { Toggle } from "../../ui/Toggle";
 import { toast } from "../../ui/toast";
 import { EmptyState, PortalCard } from "../common/PortalCard";
-import { ConfirmRequestDialog } from "../common/PortalDialog";
 import { ActionsMenu, type Column, PortalRow, PortalTable, SpanningRow, Status } from "../common/PortalTable";
 import { reportFailure } from "../common/reportFailure";
 import { AddSsoDomainDialog } from "./AddSsoDomainDialog";
+import { AuthConfirmDialog } from "./AuthConfirmDialog";
 import { DnsRecordDialog } from "./DnsRecordDialog";
 
 const COLUMNS: readonly Column[] = [
@@ -195,7 +195,7 @@ interface DomainDialogProps {
 
 function RemoveSsoDomainDialog({ domain, isOnly, ...request }: DomainDialogProps & { isOnly: boolean }) {
   return (
-    <ConfirmRequestDialog title={`Remove ${domain}?`} confirmLabel="Remove domain" {...request}>
+    <AuthConfirmDialog title={`Remove ${domain}?`} confirmLabel="Remove domain" {...request}>
       <p>
         Quorvane will no longer offer SSO to members with an {domain} address. You will need to re-add and
         verify this domain to use it again.
@@ -206,21 +206,33 @@ function RemoveSsoDomainDialog({ domain, isOnly, ...request }: DomainDialogProps
           up again. To keep it, add the correct domain before removing this one.
         </p>
       )}
-    </ConfirmRequestDialog>
+    </AuthConfirmDialog>
   );
 }
 
 function RequireSsoDialog({ domain, enforced, ...request }: DomainDialogProps & { enforced: boolean }) {
-  const verb = enforced ? "Require" : "Stop requiring";
+  if (!enforced) {
+    return (
+      <AuthConfirmDialog
+        title={`Stop requiring single sign-on for ${domain}?`}
+        confirmLabel="Stop requiring SSO"
+        {...request}
+      >
+        Members with an {domain} address can now use SSO or any sign in method enabled below.
+      </AuthConfirmDialog>
+    );
+  }
   return (
-    <ConfirmRequestDialog
-      title={`${verb} single sign-on for ${domain}?`}
-      confirmLabel={`${verb} SSO`}
+    <AuthConfirmDialog
+      title={`Require single sign-on for ${domain}?`}
+      confirmLabel="Require SSO"
       {...request}
     >
-      {enforced
-        ? `Everyone with an ${domain} address will have to sign in through your identity provider. Other sign in methods (like Google or Microsoft) will stop working. Who is signed in stays signed in: remove people who leave from Members, too.`
-        : `Members with an ${domain} address can now use SSO or any sign in method enabled below.`}
-    </ConfirmRequestDialog>
+      <p>
+        Everyone with an {domain} address will have to sign in through your identity provider. Other sign in
+        methods (like Google or Microsoft) will stop working.
+      </p>
+      <p>Who is signed in stays signed in: remove people who leave from Members, too.</p>
+    </AuthConfirmDialog>
   );
 }

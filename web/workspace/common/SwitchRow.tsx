@@ -24,6 +24,6 @@ export function SwitchRow({ icon, label, detail, children }: SwitchRowProps) {
   );
 }
 
-export function ThemedLogo({ file }: { file: string }) {
-  return <img src={`/themed/${useTheme().theme}/${file}`} alt="" className="size-5" />;
+export function ThemedLogo({ file, className = "size-5" }: { file: string; className?: string }) {
+  return <img src={`/themed/${useTheme().theme}/${file}`} alt="" className={className} />;
 }
