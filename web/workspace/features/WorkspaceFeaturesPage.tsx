@@ -13,6 +13,7 @@ import { useSaveFeatureDefaults } from "../../policy/useSaveFeatureDefaults";
 import { DialogKind, dialogs } from "../../ui/dialogs";
 import { LearnMoreNote } from "../../ui/LearnMoreNote";
 import { DefaultSelectRow } from "../common/DefaultSelectRow";
+import { FEATURE_DESCRIPTIONS } from "../common/featureDescriptions";
 import { PortalCard } from "../common/PortalCard";
 import { usePortal } from "../common/portalContext";
 import { TabFallback } from "../common/TabFallback";
@@ -129,14 +130,14 @@ function StreamingCard({
     <PortalCard title="Streaming" className="gap-5 pb-6">
       <DefaultSelectRow
         label="File buffering"
-        description="Buffering pre-loads files for smoother playback quality."
+        description={FEATURE_DESCRIPTIONS.fileBuffering}
         {...fileBufferRule(defaults)}
         disabled={!canManage}
         onChange={(mode) => apply(fileBufferChangePatch(mode, defaults))}
       />
       <DefaultSelectRow
         label="App window / screenshare buffering"
-        description="Smoother playback for shared windows and screens."
+        description={FEATURE_DESCRIPTIONS.screenshareBuffering}
         {...screenshareBufferRule(defaults)}
         disabled={!canManage}
         onChange={(screenshareBufferDefault) => apply({ patch: { screenshareBufferDefault } })}
@@ -159,7 +160,7 @@ function SecurityCard({ slug, defaults, canManage }: CardProps) {
     <PortalCard title="Security" className="gap-5 pb-6">
       <DefaultSelectRow
         label="Forensic watermarking"
-        description="This invisible watermark helps protect content from unauthorized sharing."
+        description={FEATURE_DESCRIPTIONS.forensicWatermark}
         options={FORENSIC_DEFAULT_OPTIONS}
         stored={defaults.forensicWatermarkDefault}
         disabled={!canManage}
@@ -171,22 +172,25 @@ function SecurityCard({ slug, defaults, canManage }: CardProps) {
       </DefaultSelectRow>
       <DefaultSelectRow
         label="DRM protection"
-        description="DRM encrypts video content to protect it from being captured or copied."
+        description={FEATURE_DESCRIPTIONS.drm}
         options={DRM_DEFAULT_OPTIONS}
         stored={defaults.drmDefault}
         disabled={!canManage}
         onChange={(drmDefault) => apply(securityChangePatch({ drmDefault }, defaults))}
       >
         {isDrmDefaultOn(defaults) && (
-          <LearnMoreNote>
-            {isHardwareDrmDefault(defaults) ? HARDWARE_DRM_NOTE : DRM_BUFFERING_NOTE} {PROTECTED_VIDEO_NOTE}
-          </LearnMoreNote>
+          <>
+            <LearnMoreNote>
+              {isHardwareDrmDefault(defaults) ? HARDWARE_DRM_NOTE : DRM_BUFFERING_NOTE}
+            </LearnMoreNote>
+            <p className="text-body-xs text-ink-muted">{PROTECTED_VIDEO_NOTE}</p>
+          </>
         )}
       </DefaultSelectRow>
       {canManage && (
         <DefaultSelectRow
           label="Guest access"
-          description="Choose who can join a meeting and view presentations."
+          description={FEATURE_DESCRIPTIONS.guestAccess}
           options={GUEST_ACCESS_OPTIONS}
           stored={defaults.guestAccessDefault}
           disabled={false}

@@ -6,6 +6,23 @@ import { Popover, PopoverContent, PopoverTrigger } from "../../ui/Popover";
 import { AWS_REGION_GROUPS } from "./awsRegions";
 
 const GROUPS = Object.entries(AWS_REGION_GROUPS);
+const WHEEL_LINE_PX = 16;
+
+/** The list scrolls by itself, and the dialog around it never hears of the wheel. */
+function scrollByWheel(list: HTMLElement | null) {
+  if (!list) return;
+  const listening = new AbortController();
+  const scroll = (event: WheelEvent) => {
+    if (event.ctrlKey) return; // Zooms the page.
+    event.preventDefault();
+    event.stopPropagation();
+    const unitsPx = [1, WHEEL_LINE_PX, list.clientHeight];
+    list.scrollTop += event.deltaY * (unitsPx[event.deltaMode] ?? 1);
+  };
+  // Not by React, whose handler for the wheel can't take the browser's own scrolling away.
+  list.addEventListener("wheel", scroll, { passive: false, signal: listening.signal });
+  return () => listening.abort();
+}
 
 interface AwsRegionPickerProps extends Omit<ComponentProps<"button">, "value" | "onChange"> {
   /** A region code, or "" for none. */
@@ -24,7 +41,7 @@ export function AwsRegionPicker({ value, onChange, ...trigger }: AwsRegionPicker
   }
 
   return (
-    // Modal, or the surrounding dialog's scroll lock would swallow the wheel and touch events of the list.
+    // Modal, or the surrounding dialog's scroll lock would swallow the touch events of the list.
     <Popover modal open={isOpen} onOpenChange={setOpen}>
       <PopoverTrigger asChild {...trigger}>
         <Button variant="outline" className="h-[42px] w-full justify-between bg-field px-3 font-normal">
@@ -33,6 +50,7 @@ export function AwsRegionPicker({ value, onChange, ...trigger }: AwsRegionPicker
         </Button>
       </PopoverTrigger>
       <PopoverContent
+        ref={scrollByWheel}
         aria-label="Regions"
         align="start"
         className="max-h-[min(300px,var(--radix-popover-content-available-height))] w-(--radix-popover-trigger-width) overflow-y-auto p-1"

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from "react";
+import { type ComponentProps, type ReactNode, useState } from "react";
 import { useSetupByoS3 } from "../../account/workspaceQueries";
 import { isApiError } from "../../api/errors";
 import type { ByoS3ConfigRecord, ByoS3SetupResult, ByoS3TestResult } from "../../api/workspacesApi";
@@ -188,8 +188,11 @@ function Introduction() {
       <p>
         By default, Quorvane uses Tessavon’s secure S3 to cache content. You can connect your own AWS S3
         bucket to keep all caching in your infrastructure, including your encryption, your region, your access
-        policies, and your lifecycle rules. Add one that deletes objects after some days: films leave the
-        lists after 24 hours, but those of people who don’t come back stay in the bucket.
+        policies, and your lifecycle rules.
+      </p>
+      <p>
+        Add a lifecycle rule that deletes objects after some days: films leave the lists after 24 hours, but
+        those of people who don’t come back stay in the bucket.
       </p>
       <p>
         You will need an existing S3 bucket, as well as permission to create IAM roles and policies in your
@@ -264,7 +267,7 @@ function RoleStep({ policies, ...form }: FormStepProps & { policies: ByoS3SetupR
     >
       <CopyField label="Tessavon account ID" value={policies.tessavonAccountId} />
       <CopyField label="External ID" value={policies.externalId} />
-      <CopyField label="Trust policy" value={policies.trustPolicy} lines={8} />
+      <PolicyCopyField label="Trust policy" value={policies.trustPolicy} />
       <Field
         label="Role ARN"
         error={isMalformed ? "Enter the whole ARN, like arn:aws:iam::123456789012:role/Name." : null}
@@ -292,7 +295,7 @@ function PermissionsStep({ permissionsPolicy }: ByoS3SetupResult) {
         "Open the role you just created → *Add permissions → Attach policies → select it → Add*",
       ]}
     >
-      <CopyField label="Permissions policy" value={permissionsPolicy} lines={12} />
+      <PolicyCopyField label="Permissions policy" value={permissionsPolicy} lines={12} />
     </ConsoleStep>
   );
 }
@@ -324,8 +327,8 @@ function PlaybackStep({ bucketPolicy }: ByoS3SetupResult) {
         "Under *Cross-origin resource sharing (CORS)*, choose *Edit*, and paste in the CORS configuration → *Save changes*. Without it, presenters can't upload.",
       ]}
     >
-      <CopyField label="Bucket policy" value={bucketPolicy} lines={12} />
-      <CopyField label="CORS configuration" value={corsConfiguration()} lines={8} />
+      <PolicyCopyField label="Bucket policy" value={bucketPolicy} lines={12} />
+      <PolicyCopyField label="CORS configuration" value={corsConfiguration()} />
     </ConsoleStep>
   );
 }
@@ -333,7 +336,6 @@ function PlaybackStep({ bucketPolicy }: ByoS3SetupResult) {
 interface ConsoleStepProps {
   title: string;
   text: string;
-  /** What to do in the AWS console; the words between asterisks are emphasised. */
   steps: readonly string[];
   /** The texts to copy. */
   children: ReactNode;
@@ -346,17 +348,26 @@ function ConsoleStep({ title, text, steps, children }: ConsoleStepProps) {
         <StepHeading title={title}>
           <p>{text}</p>
         </StepHeading>
-        <NumberedSteps>
-          {steps.map((line) => (
-            <li key={line}>
-              {line
-                .split("*")
-                .map((part, index) => (index % 2 ? <Emphasis key={part}>{part}</Emphasis> : part))}
-            </li>
-          ))}
-        </NumberedSteps>
+        <AwsConsoleSteps steps={steps} />
       </div>
       <div className="flex min-w-0 flex-col gap-3">{children}</div>
     </div>
   );
+}
+
+/** What to do in the AWS console. The words between asterisks are emphasised. */
+function AwsConsoleSteps({ steps }: { steps: readonly string[] }) {
+  return (
+    <NumberedSteps>
+      {steps.map((line) => (
+        <li key={line}>
+          {line.split("*").map((part, index) => (index % 2 ? <Emphasis key={part}>{part}</Emphasis> : part))}
+        </li>
+      ))}
+    </NumberedSteps>
+  );
+}
+
+function PolicyCopyField({ lines = 8, ...field }: ComponentProps<typeof CopyField>) {
+  return <CopyField lines={lines} {...field} />;
 }

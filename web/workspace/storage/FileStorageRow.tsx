@@ -7,6 +7,7 @@ import { Button } from "../../ui/Button";
 import { DialogFooter } from "../../ui/Dialog";
 import { toast } from "../../ui/toast";
 import { DefaultSelectRow } from "../common/DefaultSelectRow";
+import { FEATURE_DESCRIPTIONS } from "../common/featureDescriptions";
 import { Emphasis } from "../common/instructions";
 import { ConfirmRequestDialog, PortalDialog } from "../common/PortalDialog";
 import { TRY_AGAIN } from "../common/reportFailure";
@@ -72,7 +73,7 @@ export function FileStorageRow({ slug, canEdit: isPermitted, fileStorageLock = f
   return (
     <DefaultSelectRow
       label="File storage"
-      description="Choose where buffered files are temporarily stored."
+      description={FEATURE_DESCRIPTIONS.fileStorage}
       options={STORAGE_OPTIONS}
       stored={isPending ? undefined : config || isOwnPicked ? "own" : "service"}
       disabled={!canEdit || isPending}
