@@ -1,4 +1,5 @@
 import type { ComponentProps } from "react";
+import { usePendingWorkspaceSetup } from "../account/usePendingWorkspaceSetup";
 import { meetingPermissionsAtom } from "../stores/meetingRoomState";
 import { useAtomValue } from "../stores/sharedStore";
 import { DialogManager } from "../ui/DialogManager";
@@ -37,6 +38,7 @@ export function RoomControls({
   const selectStream = useSelectActiveStream(meetingId, forceShowOverlay);
   const hasStrip = useAtomValue(meetingPermissionsAtom).canPinStream && streams.length > 0;
   const ThumbnailStrip = useOnDemand(loadStrip, hasStrip).loaded?.ThumbnailStrip;
+  const { dismiss, ...setup } = usePendingWorkspaceSetup(usePresenterPanelAccess().canShowPanel);
   return (
     <>
       {ThumbnailStrip && hasStrip && !drawing.isDrawing && (
@@ -56,7 +58,7 @@ export function RoomControls({
       />
       {dismissAdminPromotion && <AdminPromotedDialog onDismiss={dismissAdminPromotion} />}
       <PlaybackGrantedDialog activeRoomId={activeStream?.roomId} />
-      {usePresenterPanelAccess().canShowPanel && <PendingWorkspaceSetupDialog />}
+      {setup.open && <PendingWorkspaceSetupDialog {...setup} onDismiss={dismiss} />}
       {useMeetingIdentity().isGuest && <GuestWelcomeDialog meetingId={meetingId} />}
       <DialogManager />
     </>

@@ -1,3 +1,4 @@
+import { usePendingWorkspaceSetup } from "../account/usePendingWorkspaceSetup";
 import { useRestoreAdvancedMode } from "../settings/advancedMode";
 import { useSyncScreenshareBitrateToDesktop } from "../streaming/screenshareBitrate";
 import PendingWorkspaceSetupDialog from "../workspace/setup/PendingWorkspaceSetupDialog";
@@ -6,10 +7,11 @@ import { DesktopContent } from "./console/DesktopContent";
 export default function DesktopPage() {
   useRestoreAdvancedMode();
   useSyncScreenshareBitrateToDesktop();
+  const { dismiss, ...setup } = usePendingWorkspaceSetup();
   return (
     <>
       <DesktopContent />
-      <PendingWorkspaceSetupDialog />
+      <PendingWorkspaceSetupDialog {...setup} onDismiss={dismiss} />
     </>
   );
 }
