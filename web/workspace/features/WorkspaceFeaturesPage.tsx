@@ -144,7 +144,7 @@ function StreamingCard({
       />
       <FileStorageRow
         slug={slug}
-        canEdit={canManageStorage}
+        canManageStorage={canManageStorage}
         fileStorageLock={
           isForensicDefaultOn(defaults) && "Forensic watermarking is on: no files are buffered."
         }

@@ -11,7 +11,7 @@ it("offers to connect a bucket when the service can't tell whether there is one"
   const root = createRoot(page);
   root.render(
     <QueryClientProvider client={new QueryClient({ defaultOptions: { queries: { retry: false } } })}>
-      <FileStorageRow slug="acme" canEdit />
+      <FileStorageRow slug="acme" canManageStorage />
     </QueryClientProvider>,
   );
   const select = await vi.waitUntil(() => page.querySelector("button[aria-haspopup=menu]:not(:disabled)"));

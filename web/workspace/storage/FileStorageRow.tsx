@@ -34,13 +34,13 @@ const isConfigured = ({ roleArn, status }: ByoS3ConfigRecord) =>
 
 interface FileStorageRowProps {
   slug: string;
-  canEdit: boolean;
+  canManageStorage: boolean;
   /** Why nothing can be changed at the moment. */
   fileStorageLock?: string | false;
 }
 
-export function FileStorageRow({ slug, canEdit: isPermitted, fileStorageLock = false }: FileStorageRowProps) {
-  const canEdit = isPermitted && !fileStorageLock;
+export function FileStorageRow({ slug, canManageStorage, fileStorageLock = false }: FileStorageRowProps) {
+  const canEdit = canManageStorage && !fileStorageLock;
   const { data, isPending } = useByoS3Config(slug);
   const config = data && isConfigured(data) ? data : undefined;
   const bucket = config?.bucket ?? "";
