@@ -264,6 +264,7 @@ async function press(way: Way, outcome: typeof world.outcome): Promise<void> {
 }
 
 beforeEach(async () => {
+  webPublisherController.setHost({ getForensicWatermarkingEnabled: () => false });
   vi.useFakeTimers();
   for (const level of ["warn", "error", "info"] as const) vi.spyOn(console, level).mockReturnValue();
   Object.defineProperty(navigator, "mediaDevices", {

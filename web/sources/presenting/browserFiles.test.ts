@@ -17,6 +17,7 @@ import { addLocalFiles } from "../files/useLocalFileSelect";
 import { addBrowserFiles, bufferBrowserFile, listBrowserFiles, selectBrowserFile } from "./browserFiles";
 
 beforeEach(() => {
+  webPublisherController.setHost({ getForensicWatermarkingEnabled: () => false });
   for (const known of [areBufferModesKnownAtom, protectionSyncedAtom]) sharedStore.set(known, true);
 });
 
