@@ -224,17 +224,6 @@ describe("this page's controls", () => {
     expect(socket.bodies("pause")[0]?.pauseAtFileTime).toBeCloseTo(15.02, 1);
   });
 
-  test("a player that has given up has no rest of a short film to show, once the room has ended it", async () => {
-    const record = { state: "playing", anchorPos: 0 } as const;
-    const { room, video } = await joinRoom({ record, filmSeconds: 4 });
-    video.unload();
-    await wait(2000);
-    expect(shown()?.isPlaying).toBe(true);
-    room.change({ state: "ended", anchorPos: 4 });
-    await wait(500);
-    expect(shown()?.isPlaying).toBe(false);
-  });
-
   test("the late record of an earlier step does not take a later one back", async () => {
     const { room, video, controller } = await joinRoom();
     video.seeks.length = 0;
@@ -374,49 +363,14 @@ describe("following a playing room", () => {
       expect([video.paused, video.currentTime]).toEqual([false, expect.closeTo(3, 0)]);
   });
 
-  test("who starts a short film late sees all of it, and ends late; a pause brings all to one frame", async () => {
-    const { room, video, runtime } = await joinRoom({ record: { anchorPos: 0 }, filmSeconds: 4 });
-    video.ranges = [];
-    room.run({ action: "play" });
-    await wait(2000);
-    video.ranges = [[0, 4]];
-    video.seeks.length = 0;
-    await wait(1500);
-    expect(video.currentTime).toBeCloseTo(1.5, 1);
-    await wait(1000);
-    expect([room.record.state, video.paused]).toEqual(["playing", false]);
-    room.change({ state: "ended", anchorPos: 4 });
-    await wait(1000);
-    expect([video.currentTime, video.seeks]).toEqual([expect.closeTo(3.5, 1), []]);
-    await wait(1000);
-    expect([video.frame, video.paused]).toEqual([99, true]);
-
-    room.run({ action: "play", position: 0 });
-    await wait(1000);
-    video.slip(0.7);
-    room.run({ action: "pause", pauseAtFileTime: 1.02 });
-    await wait(500);
-    expect([video.frame, video.paused, runtime.awaitedStart()]).toEqual([25, true, undefined]);
-  });
-
-  test("a short film that is played again from its end is seen from its first frame", async () => {
-    const { room, video } = await joinRoom({ record: { state: "ended", anchorPos: 4 }, filmSeconds: 4 });
-    room.change({ state: "playing", anchorPos: 0, anchorServerMs: Date.now() - 150 });
-    expect(video.currentTime).toBe(0);
-  });
-
-  test("a short film that takes longer to load than to play is seen whole all the same", async () => {
+  test("who loads a short film late catches up with the room", async () => {
     const record = { state: "playing", anchorPos: 0 } as const;
-    const { room, video, loadLevel } = await joinRoom({ record, filmSeconds: 3, isLoading: true });
+    const { room, video, loadLevel } = await joinRoom({ record, filmSeconds: 12, isLoading: true });
     await wait(2000);
-    room.change({ state: "ended", anchorPos: 3 });
-    await wait(1000);
     loadLevel(false);
-    video.ranges = [[0, 3]];
-    await wait(1000);
-    expect([video.currentTime, video.paused]).toEqual([expect.closeTo(1, 0), false]);
-    await wait(2500);
-    expect([video.frame, video.paused]).toEqual([74, true]);
+    video.ranges = [[0, 12]];
+    await wait(6000);
+    expect(Math.abs(video.currentTime - room.position())).toBeLessThan(0.12);
   });
 
   test.each([0.8, 4])("a film of %d s that loops is seen whole, and in step", async (filmSeconds) => {

@@ -17,7 +17,6 @@ import { installPressTracking, recentPressStamp } from "../sync/playbackPress";
 import { isRecordForPlayerAsset, roundRestMs } from "../sync/playbackRecord";
 import type { PlaybackRecordChannel } from "../sync/playbackRecordChannel";
 import { serverNow } from "../sync/serverClock";
-import { isShortFilm } from "../sync/shortFilm";
 import { assetToElementTime, declaredFrameRate, elementDurationInAssetTime } from "../sync/timeMapping";
 import { AttachedPlayer } from "./attachedPlayer";
 import { isAtServedEnd } from "./endLatch";
@@ -209,11 +208,8 @@ export class DamLiveRuntime {
   /** Where a player has to start, if not at the room's position. In file time. */
   awaitedStart(): number | undefined {
     const { seek } = this.engine.state;
-    if (seek.kind === "none") return undefined;
-    // The room hasn't confirmed this page's own seek yet, or has begun a short film while it was loading.
-    const isAhead = this.controls.controlInFlight();
-    const isLate = seek.kind === "manifest-wait" && isShortFilm(this.client.getDuration());
-    return isAhead || isLate ? seek.target : undefined;
+    // The room hasn't confirmed this page's own seek yet.
+    return seek.kind !== "none" && this.controls.controlInFlight() ? seek.target : undefined;
   }
 
   /** The room plays, but this player rests between two rounds of a loop. */

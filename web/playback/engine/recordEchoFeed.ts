@@ -1,11 +1,10 @@
 import { listen } from "../../lib/listen";
 import type { PlaybackRecord } from "../../realtime/events/playback";
-import { isAdvancing, isBufferedAt, lacksSource } from "../sync/bufferedRanges";
+import { isAdvancing, isBufferedAt } from "../sync/bufferedRanges";
 import { clampBeforeEnd } from "../sync/frameMath";
 import { recordPositionAt } from "../sync/playbackRecord";
 import { type Echo, reconcilePlaybackRecord } from "../sync/reconcilePlaybackRecord";
 import { isServerClockSynced, serverNow } from "../sync/serverClock";
-import { isShortFilm } from "../sync/shortFilm";
 import { assetToElementTime } from "../sync/timeMapping";
 import { nearAvailableEnd, shouldCorrectPeriodically } from "./drift/driftRules";
 import { filePositionOf, reachableEndOf } from "./positions";
@@ -15,10 +14,6 @@ import type { RuntimeParts } from "./runtimeParts";
 const CHECK_INTERVAL_MS = 2000;
 /** Just after the drift corrector's quiet second. */
 const CHECK_AFTER_PLAYING_MS = 1300;
-/** The playlist of an encrypted copy may end a little before its film. */
-const AT_END_SECONDS = 0.1;
-/** Within this time after a start its record reaches every viewer who is connected. */
-const START_LAG_MS = 1000;
 
 interface RecordEchoFeedDeps extends RuntimeParts {
   /** The player is at the end of what is served. */
@@ -70,7 +65,6 @@ export class RecordEchoFeed {
     const { state } = this.deps.engine;
     const expectedTime = recordPositionAt(record, serverNow());
     return shouldCorrectPeriodically({
-      duration: record.duration,
       elementTime: filePositionOf(element),
       expectedTime,
       reachableEnd: reachableEndOf(element, record),
@@ -91,7 +85,7 @@ export class RecordEchoFeed {
     const previous = this.owed?.previous ?? latest;
     const contradictsOwnControl =
       controls.playPauseInFlight() && (record.state === "playing") !== intent.play;
-    if (pressHold || contradictsOwnControl || controls.isOvertaken(record) || this.playsToEnd(record)) {
+    if (pressHold || contradictsOwnControl || controls.isOvertaken(record)) {
       this.owed = { previous };
       return;
     }
@@ -121,22 +115,6 @@ export class RecordEchoFeed {
     );
     // At the duration itself there is no frame, and an element sent there reports that it has ended.
     if (isAtRest(record)) echo.videoTime = clampBeforeEnd(echo.videoTime, record.duration, frameDuration);
-    // Everybody sees a short film from the frame on which it was started, though its record takes a moment to come.
-    const isJustStarted =
-      record.state === "playing" && !intent.play && now - record.anchorServerMs < START_LAG_MS;
-    if (echo.action === "seek" && isJustStarted && isShortFilm(record.duration))
-      echo.videoTime = record.anchorPos;
     engine.dispatch({ t: "echo", ...echo });
-  }
-
-  /** The room's short film has ended, and this player, which started late, still has to show the rest of it. */
-  private playsToEnd({ state: roomState, duration }: PlaybackRecord): boolean {
-    const { element, engine } = this.deps;
-    const { intent, seek } = engine.state;
-    if (roomState !== "ended" || !isShortFilm(duration) || !intent.play || engine.needsGesture) return false;
-    const end = (duration ?? 0) - AT_END_SECONDS;
-    // It can take longer to load than to play.
-    if (seek.kind === "manifest-wait") return seek.target < end;
-    return seek.kind === "none" && !lacksSource(element) && filePositionOf(element) < end;
   }
 }

@@ -21,7 +21,7 @@ export function availabilityCap(
  * No browser goes from a film's end to its start without a gap: Chrome takes some 75 ms, Firefox 190 ms. Each round of a
  * short film gives all of them this time, or each would fall behind the others by its own gap, round after round.
  */
-const ROUND_REST_SECONDS = 0.3;
+export const ROUND_REST_SECONDS = 0.3;
 /** Whoever presses Play starts ahead of the record. */
 const LONGEST_LEAD_SECONDS = 1;
 

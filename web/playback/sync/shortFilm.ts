@@ -3,11 +3,7 @@ import { isPositiveNumber } from "../../lib/numbers";
 /** A 30-second spot is one, also with the frames that its export adds. */
 const SHORT_FILM_SECONDS = 31;
 
-/**
- * A film this short isn't corrected while it plays: catching up would skip a good part of it. Whoever starts it late
- * sees all of it, and ends late. A pause brings everybody to the same frame, and so does the rest between two rounds of
- * a loop, which also corrects a page that was hidden.
- */
+/** In a loop, a rest between its rounds brings viewers of a film this short to the same frame. */
 export const isShortFilm = (duration: number | null | undefined): duration is number =>
   isPositiveNumber(duration) && duration <= SHORT_FILM_SECONDS;
 

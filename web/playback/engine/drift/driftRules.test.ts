@@ -38,8 +38,6 @@ test.each<[string, Partial<Parameters<typeof shouldCorrectPeriodically>[0]>, boo
   ["another intent", { intentPlay: false }, true],
   ["a gap near the edge", { elementTime: 18.1, nearEdge: true }, false],
   ["a gap beyond what exists", { elementTime: 15, reachableEnd: 15 }, false],
-  ["a gap in a 30-second spot", { elementTime: 15, duration: 30.04 }, false],
-  ["another intent in a short film", { intentPlay: false, duration: 29 }, true],
   ["a gap while loading", { elementTime: 5, loading: true }, false],
 ])("the periodic check of %s", (_name, check, isNeeded) => {
   const inStep = { elementTime: 20, expectedTime: 20, wantPlay: true, intentPlay: true };

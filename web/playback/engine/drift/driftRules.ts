@@ -1,6 +1,5 @@
 import { clamp, isFiniteNumber, isPositiveNumber } from "../../../lib/numbers";
 import type { DriftClass } from "../../sync/driftStats";
-import { isShortFilm } from "../../sync/shortFilm";
 
 /*
  * A drift is expected minus element time, in seconds: positive when the element is behind. A cost is the
@@ -106,7 +105,6 @@ export const rateSampleCost = (rate: number, elapsedSeconds: number, progressedS
   rate * elapsedSeconds - progressedSeconds;
 
 interface PeriodicCheck {
-  duration?: number | null;
   elementTime: number;
   expectedTime: number;
   reachableEnd?: number | null;
@@ -120,7 +118,7 @@ interface PeriodicCheck {
 export function shouldCorrectPeriodically(check: PeriodicCheck): boolean {
   const { expectedTime, reachableEnd } = check;
   const agree = check.wantPlay === check.intentPlay;
-  if ((check.loading || isShortFilm(check.duration)) && agree) return false;
+  if (check.loading && agree) return false;
   const target = isFiniteNumber(reachableEnd) ? Math.min(expectedTime, reachableEnd) : expectedTime;
   const gap = Math.abs(check.elementTime - target);
   if (check.nearEdge && gap <= EDGE_THRESHOLD_SECONDS) return false;

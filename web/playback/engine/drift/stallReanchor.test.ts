@@ -21,11 +21,6 @@ const moved = { anchorPos: 21, anchorServerMs: 11_000, anchorAuto: true, seekId:
 
 test.each<[string, Case, boolean]>([
   ["the player's own jump", { record: jumped, isOwn: true }, true],
-  [
-    "its own jump in a film that everybody sees whole",
-    { record: { ...jumped, duration: 29 }, isOwn: true },
-    false,
-  ],
   ["its own jump that takes long to load", { record: jumped, isOwn: true, resumedAt: 3100 }, false],
   [
     "such a jump when nobody else watches",

@@ -7,7 +7,6 @@ import { isOwnSeekInFlight } from "../../sync/ownSeek";
 import { isHlsFileRecord, recordPositionAt } from "../../sync/playbackRecord";
 import type { ControlBody } from "../../sync/playbackRecordChannel";
 import { serverNow } from "../../sync/serverClock";
-import { isShortFilm } from "../../sync/shortFilm";
 import { SEEK_THRESHOLD_SECONDS } from "./driftRules";
 
 /*
@@ -103,7 +102,7 @@ const ranAhead = ({ record, serverNowMs, actualPos }: ReanchorFacts) =>
 
 function hasLeftPlayerBehind(facts: ReanchorFacts): boolean {
   const { record, minDriftS = SEEK_THRESHOLD_SECONDS } = facts;
-  const isFollowed = isHlsFileRecord(record) && record.state === "playing" && !isShortFilm(record.duration);
+  const isFollowed = isHlsFileRecord(record) && record.state === "playing";
   return isFollowed && ranAhead(facts) > minDriftS;
 }
 

@@ -1,6 +1,7 @@
 import { isFiniteNumber } from "../../../lib/numbers";
 import { extrapolatePlaybackState } from "../../sync/extrapolation";
 import { isPausedOffAnchor } from "../../sync/pause/pausePositionTracker";
+import { ROUND_REST_SECONDS } from "../../sync/playbackRecord";
 import { type Echo, loopAwareDistance } from "../../sync/reconcilePlaybackRecord";
 import { isShortFilm } from "../../sync/shortFilm";
 import { DEAD_BAND_SECONDS, SEEK_THRESHOLD_SECONDS, VISIBILITY_THRESHOLD_SECONDS } from "../drift/driftRules";
@@ -113,12 +114,11 @@ function correctElement(
   const visibility = reason === "visibility";
 
   if (play) {
-    // What a page that was hidden skips of a loop comes round again.
-    if (isShortFilm(state.media.duration) && !(visibility && loop)) return [];
-    const isNear = visibility
-      ? loopAwareDistance(expected, elementTime, loop, state.media.duration) <= VISIBILITY_THRESHOLD_SECONDS
-      : distance <= DEAD_BAND_SECONDS;
-    if (isNear) return [];
+    const { duration } = state.media;
+    // The rest between two rounds makes up for as much, without skipping anything.
+    const deadBand = loop && isShortFilm(duration) ? ROUND_REST_SECONDS : DEAD_BAND_SECONDS;
+    const tolerance = visibility ? VISIBILITY_THRESHOLD_SECONDS : deadBand;
+    if (state.awaitsRound || loopAwareDistance(expected, elementTime, loop, duration) <= tolerance) return [];
     const fromPause = action === "play" && !wasPlaying && distance <= FROM_PAUSE_SECONDS;
     return [
       {
