@@ -60,13 +60,15 @@ export interface ReportedPlayback {
   duration?: number | null;
   isLooping?: boolean;
   pauseAfterSeek?: boolean;
+  /** The position is that of a seek which a growing playlist has yet to reach. */
+  hasLocalPlaylistPosition?: boolean;
 }
 
 /** Brings a reported state to the present; one that does not move stays as it was reported. */
 export function extrapolatePlaybackState(report: ReportedPlayback): { videoTime: number; updatedAt: number } {
   const { action, videoTime, updatedAt, now, duration, isLooping } = report;
-  const stands =
-    !action || action === "pause" || (action === "seek" && report.pauseAfterSeek) || updatedAt <= 0;
+  const isPaused = !action || action === "pause" || (action === "seek" && report.pauseAfterSeek);
+  const stands = isPaused || report.hasLocalPlaylistPosition || updatedAt <= 0;
   if (stands) return { videoTime, updatedAt };
   const pos = extrapolatePosition({
     pos: videoTime,

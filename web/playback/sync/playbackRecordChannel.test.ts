@@ -182,3 +182,42 @@ test("a command that waits for the connection is withdrawn when its time is up",
   await vi.advanceTimersByTimeAsync(1_000);
   expect(sendBuffer).toMatchObject([{ data: ["playback-command", { action: "sync" }] }]);
 });
+
+test("a progressive report is retried five times, and waits for the socket when that is down", async () => {
+  const { socket, channel } = setUp();
+  void channel.progressive("r1", { assetPos: 20, localPos: 20 });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(socket.bodies("progressive")).toHaveLength(6);
+
+  socket.connected = false;
+  void channel.progressive("r1", { assetPos: 30, localPos: 30 });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(socket.bodies("progressive")).toHaveLength(7);
+  socket.connected = true;
+  testSocket().open("b");
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(socket.bodies("progressive").slice(7)).toMatchObject([{ position: 30, localPos: 30 }]);
+});
+
+test("a progressive report names the seek near it, else the current one", () => {
+  const { socket, channel, push } = setUp();
+  push({ version: 2, anchorPos: 20, seekId: "theirs" });
+  void channel.control("r1", { action: "seek", position: 30, seekId: "first" });
+  void channel.control("r1", { action: "seek", position: 40, seekId: "second" });
+  push({ version: 3, anchorPos: 30, seekId: "first" });
+  for (const assetPos of [21.5, 30, 55]) void channel.progressive("r1", { assetPos, localPos: 0 });
+  expect(socket.bodies("progressive").map(({ seekId }) => seekId)).toEqual(["theirs", "first", "second"]);
+});
+
+test.each([
+  ["is repeated once the record shows its seek", "mine", 2],
+  ["is given up when another seek wins", "theirs", 1],
+])("a report that overtook its seek %s", async (_name, seekId, count) => {
+  const { socket, channel, push, reply } = setUp();
+  void channel.control("r1", { action: "seek", position: 30, seekId: "mine" });
+  void channel.progressive("r1", { assetPos: 30, localPos: 30 });
+  await reply(1, { ok: false, reason: "stale_seek", record: testRecord() });
+  push({ version: 2, anchorPos: 30, seekId });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(socket.bodies("progressive")).toHaveLength(count);
+});

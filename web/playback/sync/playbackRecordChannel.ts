@@ -21,6 +21,7 @@ import {
   roundRestOf,
 } from "./playbackRecord";
 import { PlaybackRecordStore } from "./playbackRecordStore";
+import { SeekLedger } from "./seekLedger";
 import { serverNow } from "./serverClock";
 
 const RECORD_CHANNEL_TIMING = {
@@ -33,6 +34,7 @@ const RECORD_CHANNEL_TIMING = {
   reconnectJitterMs: 1000,
   /** Just over the service's rate limit window. */
   retryDelayMs: 1100,
+  progressiveRetries: 5,
 };
 
 export interface RecordSocket extends BufferingSocket {
@@ -62,6 +64,15 @@ export type PublisherPlaybackReport = Pick<
   "reportedPos" | "duration" | "durationFinal" | "fileFrame"
 >;
 
+/** The place of a seek in a growing file has been uploaded. Both positions are in seconds. */
+interface ProgressiveReport {
+  assetPos: number;
+  /** Where the growing playlist has it. */
+  localPos: number;
+  /** Absent: the ledger finds the seek. */
+  seekId?: string | null;
+}
+
 /** The last play or pause that the user asked for. Times are of `performance.now()`. */
 interface Intent {
   action: "play" | "pause";
@@ -78,6 +89,7 @@ interface SwitchQueue {
 
 interface Room {
   store: PlaybackRecordStore;
+  seeks: SeekLedger;
   watchers: number;
   switchQueue: SwitchQueue;
   /** Controls without a reply. The held record may lack what they change. */
@@ -85,6 +97,9 @@ interface Room {
   intent?: Intent;
   /** The first record adopted of the current epoch. */
   epochStart?: PlaybackRecord;
+  lastProgressive?: ProgressiveReport;
+  progressiveEpoch?: number;
+  progressiveAfterReconnect?: boolean;
 }
 
 /** Follows the rooms' playback records and sends commands, over whichever socket the page has. No method throws or rejects. */
@@ -127,7 +142,10 @@ export class PlaybackRecordChannel {
   adopt(roomId: string, record: PlaybackRecord): void {
     const room = this.room(roomId);
     const epochChanged = record.epoch !== room.store.get()?.epoch;
-    if (room.store.adopt(record) && epochChanged) room.epochStart = record;
+    if (room.store.adopt(record) === "newer") {
+      if (epochChanged) room.epochStart = record;
+      room.seeks.noteRecordSeek(record, epochChanged);
+    }
     this.carryIntent(roomId);
   }
 
@@ -179,18 +197,55 @@ export class PlaybackRecordChannel {
     return { sent: true, ack: reply ?? undefined };
   }
 
-  /**
-   * Tells that the place of the latest seek has been uploaded. Players see that in their playlist; only those of pages that
-   * were opened before an update still wait for this.
-   */
-  async progressive({ roomId, epoch, assetId, anchorPos, seekId }: PlaybackRecord): Promise<void> {
-    const place = { position: anchorPos, localPos: anchorPos, seekId: seekId ?? undefined };
-    await this.send({ roomId, action: "progressive", epoch, assetId, ...place });
+  /** Tells the room that the place of a seek has been uploaded. Repeated until the service has heard it. */
+  async progressive(
+    roomId: string,
+    given: ProgressiveReport,
+    attempt = 0,
+    retriedAfterOwnSeek = false,
+  ): Promise<ControlResult> {
+    const room = this.room(roomId);
+    const held = room.store.get();
+    if (!this.socket || !held || ![given.assetPos, given.localPos].every(isFiniteNumber)) {
+      return { sent: false };
+    }
+    const assetPos = Math.max(0, given.assetPos);
+    const localPos = Math.max(0, given.localPos);
+    const seekId = given.seekId === undefined ? room.seeks.resolveSeekId(assetPos) : given.seekId;
+    const report = { assetPos, localPos, seekId };
+    room.lastProgressive = report;
+    room.progressiveEpoch = held.epoch;
+    const isStillWanted = () =>
+      !this.disposed && room.lastProgressive === report && room.store.get()?.epoch === held.epoch;
+
+    const { epoch, assetId } = held;
+    const place = { position: assetPos, localPos, seekId: seekId ?? undefined };
+    const reply = await this.send({ roomId, action: "progressive", epoch, assetId, ...place });
+    if ((!reply || reply.reason === "rate_limited") && attempt < RECORD_CHANNEL_TIMING.progressiveRetries) {
+      setTimeout(() => {
+        if (!isStillWanted()) return;
+        if (this.socket?.connected) void this.progressive(roomId, report, attempt + 1);
+        else room.progressiveAfterReconnect = true;
+      }, RECORD_CHANNEL_TIMING.retryDelayMs);
+    }
+    const result = this.settle(roomId, reply);
+    // The report may have overtaken the seek that it resolves.
+    const mayBeEarly = reply?.reason === "stale_seek" && seekId !== null && !retriedAfterOwnSeek;
+    if (mayBeEarly && (await room.seeks.waitForOwnSeek(seekId)) && isStillWanted()) {
+      return this.progressive(roomId, report, attempt, true);
+    }
+    return result;
+  }
+
+  /** Whether this page made the room's last progressive report, and under that epoch. */
+  isOwnProgressive(roomId: string, epoch: number): boolean {
+    return this.room(roomId).progressiveEpoch === epoch;
   }
 
   /** The stores stay readable. */
   dispose(): void {
     this.disposed = true;
+    for (const { seeks } of this.rooms.values()) seeks.dispose();
     clearTimeout(this.reconnectTimer);
     this.stopFollowing();
   }
@@ -198,6 +253,7 @@ export class PlaybackRecordChannel {
   private room(roomId: string): Room {
     const room = this.rooms.get(roomId) ?? {
       store: new PlaybackRecordStore(roomId),
+      seeks: new SeekLedger(),
       watchers: 0,
       switchQueue: { running: false, next: null },
       unanswered: 0,
@@ -214,7 +270,13 @@ export class PlaybackRecordChannel {
   }
 
   private resync(): void {
-    for (const [roomId, { watchers }] of this.rooms) if (watchers > 0) void this.sync(roomId);
+    for (const [roomId, room] of this.rooms) {
+      if (room.watchers > 0) void this.sync(roomId);
+      if (!room.progressiveAfterReconnect) continue;
+      room.progressiveAfterReconnect = false;
+      if (room.lastProgressive && room.store.get()?.epoch === room.progressiveEpoch)
+        void this.progressive(roomId, room.lastProgressive);
+    }
   }
 
   /** Resolves with null when no usable reply arrives in time. */
@@ -279,6 +341,7 @@ export class PlaybackRecordChannel {
     let { seekId } = body;
     if (!body.reanchor && (action === "seek" || (action === "play" && isFiniteNumber(body.position)))) {
       seekId ??= Date.now().toString(36) + Math.floor(this.random() * 0x7fffffff).toString(36);
+      room.seeks.noteOwnSeek(seekId, body.position);
     }
 
     const basis = held &&

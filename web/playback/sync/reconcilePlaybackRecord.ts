@@ -13,7 +13,10 @@ const OWN_POSITION_SECONDS = 0.05;
 /** A real-time viewer pauses on the frame it sees, which is up to this far behind the presenter. */
 const SOFT_PAUSE_SECONDS = 2;
 
-const SYNC_TOLERANCE_SECONDS = { playing: 0.35, paused: 0.1 };
+const SYNC_TOLERANCE_SECONDS = {
+  record: { playing: 0.35, paused: 0.1 },
+  "hls-remote": { playing: 1, paused: 0.1 },
+};
 
 export interface PlaybackIntent {
   play: boolean;
@@ -30,6 +33,8 @@ export interface Echo {
   action?: EngineAction;
   isLooping?: boolean;
   pauseAfterSeek?: boolean;
+  /** Nobody has sought: the room went back to where a player had waited. */
+  reanchor?: boolean;
   elementTime?: number;
   /** The element has data at `videoTime`. */
   buffered?: boolean;
@@ -94,6 +99,7 @@ export function reconcilePlaybackRecord(
     action,
     isLooping: record.loop,
     ...(action === "seek" && !play && { pauseAfterSeek: true }),
+    ...(action === "seek" && record.anchorAuto && { reanchor: true }),
     elementTime,
     buffered,
     ...(synced && { now }),
@@ -131,8 +137,11 @@ export function loopAwareDistance(a: number, b: number, loop: boolean, duration?
   return Math.min(distance % duration, duration - (distance % duration));
 }
 
-const exceedsSyncTolerance = (distance: number, playing: boolean) =>
-  distance > SYNC_TOLERANCE_SECONDS[playing ? "playing" : "paused"];
+export const exceedsSyncTolerance = (
+  kind: keyof typeof SYNC_TOLERANCE_SECONDS,
+  distance: number,
+  playing: boolean,
+): boolean => distance > SYNC_TOLERANCE_SECONDS[kind][playing ? "playing" : "paused"];
 
 export interface SimplePlayerState {
   currentTime: number;
@@ -161,12 +170,12 @@ export function diffRecordAgainstPlayer(
   const position = recordPositionAt(record, now);
   if (record.state === "stalled") return none;
   if (record.state === "ended") {
-    const isOff = exceedsSyncTolerance(Math.abs(player.currentTime - position), false);
+    const isOff = exceedsSyncTolerance("record", Math.abs(player.currentTime - position), false);
     return player.isPlaying || isOff ? { ...none, action: "pause", position } : none;
   }
   const playing = record.state === "playing";
   const distance = loopAwareDistance(player.currentTime, position, record.loop, record.duration);
-  const isOff = exceedsSyncTolerance(distance, playing);
+  const isOff = exceedsSyncTolerance("record", distance, playing);
   if (playing !== player.isPlaying) {
     return { ...none, action: playing ? "play" : "pause", position: isOff ? position : null };
   }

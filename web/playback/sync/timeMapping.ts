@@ -1,7 +1,38 @@
 import { isPositiveNumber } from "../../lib/numbers";
 import { normalizeFps } from "../../webrtc/frames/ptsTrailer";
 
+/** How a player's own time relates to the time of the file. All in seconds. */
+export type TimeMapping =
+  | { kind: "identity" }
+  /** The player holds a part of the file: its `localPos` shows `seekTime`. */
+  | { kind: "local-playlist"; seekTime: number; localPos: number }
+  /** The file's time is the player's plus this. */
+  | { kind: "offset"; offset: number };
+
 const LEAST_OFFSET_SECONDS = 0.001;
+
+export const localPlaylistMapping = (seekTime: number, localPos: number): TimeMapping => ({
+  kind: "local-playlist",
+  seekTime,
+  localPos,
+});
+
+function aheadOfPlayer(mapping: TimeMapping | null | undefined): number {
+  if (!mapping || mapping.kind === "identity") return 0;
+  return mapping.kind === "offset" ? mapping.offset : mapping.seekTime - mapping.localPos;
+}
+
+export const toAssetTime = (mapping: TimeMapping | null | undefined, localTime: number): number =>
+  localTime + aheadOfPlayer(mapping);
+
+export const toLocalTime = (mapping: TimeMapping | null | undefined, assetTime: number): number =>
+  assetTime - aheadOfPlayer(mapping);
+
+/** @public */
+export const hasLocalOffset = (anchor: { seekTime: number; localPos: number } | null | undefined): boolean =>
+  anchor != null && Math.abs(anchor.seekTime - anchor.localPos) >= LEAST_OFFSET_SECONDS;
+
+// ---- a media element whose first fragment does not start at 0
 
 /** By how many seconds the element's time runs ahead of the file's. */
 export function getMediaOffset(element: HTMLElement): number {
@@ -17,16 +48,19 @@ export function setMediaOffset(element: HTMLElement, offset: number | null): voi
   element.dispatchEvent(new CustomEvent("mediaoffsetchange", { detail: { previous } }));
 }
 
-const offsetOf = (source: HTMLElement | number) =>
-  typeof source === "number" ? source : getMediaOffset(source);
+const mappingOf = (source: HTMLElement | number): TimeMapping => {
+  const offset = typeof source === "number" ? source : getMediaOffset(source);
+  return offset ? { kind: "offset", offset: -offset } : { kind: "identity" };
+};
 
 export function elementToAssetTime(source: HTMLElement | number, elementTime: number): number {
-  const offset = offsetOf(source);
-  return offset ? Math.max(0, elementTime - offset) : elementTime;
+  const mapping = mappingOf(source);
+  const assetTime = toAssetTime(mapping, elementTime);
+  return mapping.kind === "identity" ? assetTime : Math.max(0, assetTime);
 }
 
 export const assetToElementTime = (source: HTMLElement | number, assetTime: number): number =>
-  assetTime + offsetOf(source);
+  toLocalTime(mappingOf(source), assetTime);
 
 export const elementDurationInAssetTime = (element: HTMLMediaElement): number =>
   elementToAssetTime(element, element.duration);

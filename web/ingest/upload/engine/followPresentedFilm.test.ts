@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, expect, it, vi } from "vitest";
 import { latestFilmAtom } from "../../../playback/publisher/presentedFilm";
+import { getPlaybackRecordChannel } from "../../../playback/sync/playbackRecordChannel";
 import { testRecord } from "../../../playback/sync/testing/records";
 import type { PlaybackRecord, PlaybackRecordCommand } from "../../../realtime/events/playback";
 import { connectWebSocket, disconnectWebSocket } from "../../../realtime/socket";
@@ -22,8 +23,12 @@ it("uploads next where the room begins and has jumped to, and tells pages that w
   });
   const handler = vi.fn(async () => ({ localPosition: 0 }));
   sharedStore.set(heldRoomAtom, { roomId: "r1", pipeline: "buffered" });
-  const show = (film: Partial<PlaybackRecord>) =>
-    sharedStore.set(latestFilmAtom, testRecord({ sealed: false, ...film }));
+  let version = 0;
+  const show = (film: Partial<PlaybackRecord>) => {
+    const record = testRecord({ sealed: false, version: ++version, ...film });
+    getPlaybackRecordChannel().adopt("r1", record);
+    sharedStore.set(latestFilmAtom, record);
+  };
   show({ anchorPos: 20 });
   const stop = followPresentedFilm();
   // The file has just been analysed.

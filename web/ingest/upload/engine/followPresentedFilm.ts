@@ -37,8 +37,12 @@ function followJumps(): () => void {
     if (place === followed) return;
     followed = place;
     try {
-      await upload(film.anchorPos);
-      await getPlaybackRecordChannel().progressive(film);
+      const { roomId, epoch, anchorPos } = film;
+      await upload(anchorPos);
+      const channel = getPlaybackRecordChannel();
+      // Players see it in their playlist. This is for pages that were opened before an update.
+      if (channel.get(roomId)?.epoch === epoch)
+        await channel.progressive(roomId, { assetPos: anchorPos, localPos: anchorPos });
     } catch (error) {
       if (!(error instanceof SeekSupersededError))
         console.warn("[segmenter-record] seek failed:", errorMessage(error));
