@@ -1,7 +1,6 @@
 import { useEffect, useMemo } from "react";
 import { activeRoomIdAtom } from "../stores/meetingRoomState";
 import { useAtomValue } from "../stores/sharedStore";
-import { bufferedClientAtom } from "./buffered/bufferedClient";
 import { useJanusConnection } from "./live/useJanusConnection";
 import type { MeetingVisit } from "./meetingVisit";
 import { offerFrameTimes } from "./offerFrameTimes";
@@ -12,10 +11,10 @@ import { useMirisWatch } from "./streams/useMirisWatch";
 import { useStreams } from "./streams/useStreams";
 import { useThumbnailInvalidation } from "./streams/useThumbnailInvalidation";
 import { useStillWatermarks } from "./strip/useStillWatermarks";
+import { useDAMConnection } from "./useDAMConnection";
 
 /** What the meeting shows, and the clients that receive it. */
 export function useMeetingRoomConnections(visit: MeetingVisit) {
-  const { live, buffered } = visit;
   const { userName: displayName } = useMeetingIdentity();
   const { streams, videoRooms, watermarks, isLoading, watchStream } = useStreams(visit.streams);
   useMirisWatch(streams, watchStream, displayName);
@@ -24,15 +23,15 @@ export function useMeetingRoomConnections(visit: MeetingVisit) {
 
   const activeRoomId = useAtomValue(activeRoomIdAtom);
   const activeStream = useAtomValue(activeStreamAtom);
-  const { clients: liveClients, error, cleanupAllClients: cleanupWebRTCClients } = useJanusConnection(live);
-  const bufferedClient = useAtomValue(bufferedClientAtom);
+  const live = useJanusConnection(visit.live);
+  const buffered = useDAMConnection(visit);
   /** By room; a buffered client takes the place of a live one. */
-  const clients = useMemo(() => {
-    const merged = new Map<string, RoomClient>(liveClients);
-    return bufferedClient ? merged.set(bufferedClient.roomId, bufferedClient) : merged;
-  }, [liveClients, bufferedClient]);
+  const clients = useMemo(
+    () => new Map<string, RoomClient>([...live.clients, ...buffered.clients]),
+    [live.clients, buffered.clients],
+  );
   const activeClient = (activeRoomId && clients.get(activeRoomId)) || null;
-  const activeLiveClient = activeRoomId ? liveClients.get(activeRoomId) : undefined;
+  const activeLiveClient = activeRoomId ? live.clients.get(activeRoomId) : undefined;
   useEffect(() => {
     if (activeRoomId && activeLiveClient) return offerFrameTimes(activeRoomId, activeLiveClient);
   }, [activeRoomId, activeLiveClient]);
@@ -47,15 +46,15 @@ export function useMeetingRoomConnections(visit: MeetingVisit) {
     activeRoomId,
     activeStream,
     watermark: activeRoomId ? watermarks[activeRoomId] : undefined,
-    error,
+    error: live.error,
     cleanupAllClients() {
-      cleanupWebRTCClients();
-      buffered.removeAll();
+      live.cleanupAllClients();
+      buffered.cleanupAllClients();
     },
-    cleanupWebRTCClients,
-    recoverBufferedClients: () => buffered.recover("online"),
+    cleanupWebRTCClients: live.cleanupAllClients,
+    recoverBufferedClients: () => buffered.recoverActiveClient("online"),
     /** For when the network is back. */
-    tryLiveStreamAgain: live.tryAgain,
+    tryLiveStreamAgain: visit.live.tryAgain,
   };
 }
 

@@ -9,7 +9,7 @@ import { playbackEvents } from "../../realtime/events/playback";
 import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
 import { DamType, StreamMode } from "../../stores/vocabulary";
-import { afterFailure, type ConnectRetryEntry, isGivenUp, MAX_ATTEMPTS } from "../live/connectRetries";
+import { afterFailure, type ConnectRetryEntry, DAM_RETRY_CONSTANTS, isGivenUp } from "../live/connectRetries";
 import { needsHardwareDrm, updateHardwareBlock } from "../streams/watchAnswers";
 import { isBlockingWatchError } from "../streams/watchErrors";
 import { isBufferedStream } from "./bufferedClient";
@@ -61,6 +61,18 @@ const NO_TARGET: BufferedTarget = {
 
 const targetStream = ({ streams, activeRoomId }: BufferedTarget): StreamEntry | undefined =>
   streams.find((entry) => entry.roomId === activeRoomId && isBufferedStream(entry));
+
+type RewatchDecision = { kind: "none" } | { kind: "rewatch"; roomId: string; dropStaleClient: boolean };
+
+/** Whether the target room has to be watched anew: it has no client, or one that has been disconnected. */
+export function rewatchDecision(
+  roomId: string | undefined,
+  client: Pick<DAMClient, "getStream"> | null,
+  blockedRoomId: string | null,
+): RewatchDecision {
+  if (!roomId || roomId === blockedRoomId || client?.getStream()) return { kind: "none" };
+  return { kind: "rewatch", roomId, dropStaleClient: client !== null };
+}
 
 const isSamePresentation = (one?: StreamEntry, other?: StreamEntry) =>
   one?.roomId === other?.roomId && one?.streamType === other?.streamType && one?.userId === other?.userId;
@@ -131,11 +143,11 @@ export class BufferedConnection {
 
   /** Watches the target room again if it has no working client; a request in flight may have been lost. */
   recoverActiveClient(reason: string): void {
-    const roomId = targetStream(this.target)?.roomId;
-    if (!roomId || roomId === this.target.blockedRoomId || this.client?.getStream()) return;
-    console.warn(
-      `[useDAMConnection] ${reason}: re-watching room ${roomId} (client ${this.room ? "dead" : "missing"})`,
-    );
+    const { blockedRoomId } = this.target;
+    const decision = rewatchDecision(targetStream(this.target)?.roomId, this.client, blockedRoomId);
+    if (decision.kind === "none") return;
+    const state = decision.dropStaleClient ? "dead" : "missing";
+    console.warn(`[useDAMConnection] ${reason}: re-watching room ${decision.roomId} (client ${state})`);
     this.removeClient();
     this.setup = undefined;
     this.select();
@@ -274,7 +286,7 @@ export class BufferedConnection {
     this.retries = retries;
     const delayMs = Math.round(retries.nextRetryAt - now);
     console.warn(
-      `[useDAMConnection] Room ${roomId} setup failed (attempt ${retries.attempts}/${MAX_ATTEMPTS}, ${reason}), retrying in ${delayMs}ms`,
+      `[useDAMConnection] Room ${roomId} setup failed (attempt ${retries.attempts}/${DAM_RETRY_CONSTANTS.maxAttempts}, ${reason}), retrying in ${delayMs}ms`,
     );
     clearTimeout(this.retryTimer);
     this.retryTimer = setTimeout(() => this.select(), delayMs);

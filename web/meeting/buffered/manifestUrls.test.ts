@@ -25,7 +25,8 @@ test.each<
 ])("%s", (_rule, isSafari, file, url, fairplayPending) => {
   if (isSafari) vi.stubGlobal("WebKitMediaKeys", class {});
   const choice = selectManifestUrls({ assetId: "a", manifestUrls: both("plain"), ...file });
-  expect(choice).toEqual({ manifestUrls: both(url), usePreview: false, fairplayPending });
+  const useFairplay = url === "fp";
+  expect(choice).toEqual({ manifestUrls: both(url), usePreview: false, useFairplay, fairplayPending });
 });
 
 test.each([

@@ -14,6 +14,7 @@ const MANIFEST_VARIANT_PAIRS = [
 export interface ManifestChoice {
   manifestUrls: ManifestUrls | undefined;
   usePreview: boolean;
+  useFairplay: boolean;
   /** This browser needs the FairPlay manifest, which the service has not made yet. */
   fairplayPending: boolean;
 }
@@ -26,13 +27,13 @@ export function selectManifestUrls(file: DamMetadata): ManifestChoice {
   const { drmConfig } = file;
   const previewUrl = hostCapabilities().playsPreviews && file.previewManifestUrl;
   const fairplayUrl = drmConfig?.fairplay && file.fairplayManifestUrl;
+  const nativeFairplayUrl = !previewUrl && hasWebKitMediaKeys() && fairplayUrl;
   const url =
-    previewUrl ||
-    (hasWebKitMediaKeys() && fairplayUrl) ||
-    (needsHardwarePlayReady(drmConfig) && file.playreadyManifestUrl);
+    previewUrl || nativeFairplayUrl || (needsHardwarePlayReady(drmConfig) && file.playreadyManifestUrl);
   return {
     manifestUrls: url ? { high: url, low: url } : (file.manifestUrls ?? undefined),
     usePreview: Boolean(previewUrl),
+    useFairplay: Boolean(nativeFairplayUrl),
     fairplayPending: !previewUrl && !fairplayUrl && Boolean(drmConfig) && hasWebKitMediaKeys(),
   };
 }

@@ -3,9 +3,7 @@ import { streamNameFromFile } from "../../lib/fileNames";
 import { type DAMClient, isClosedPlaylistUrl } from "../../playback/sync/damClient";
 import { isHlsFileRecord, isRecordForPlayerAsset } from "../../playback/sync/playbackRecord";
 import type { PlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
-import { damPlaybackStateAtom } from "../../playback/sync/playbackState";
 import type { PlaybackRecord } from "../../realtime/events/playback";
-import { sharedStore } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
 import type { StaleSourceTracker } from "./staleSourceTracker";
 
@@ -16,6 +14,13 @@ const SEAL_REFRESH_ROUNDS = 6;
 
 /** "record": the record names another asset than the client. "stage": the player still shows the previous one. */
 type Disagreement = "record" | "stage";
+
+/** The latest record or source change that was handled, and the latest news of an upload. */
+interface Progress {
+  epoch?: number;
+  /** Server time. */
+  progressiveAtMs?: number;
+}
 
 export interface RecordFollowerDeps {
   /** Asks the service anew for the client's file. Never rejects. */
@@ -31,8 +36,7 @@ export interface RecordFollowerDeps {
 export class RecordFollower {
   /** While the room's record is followed. */
   private endWatch: (() => void) | undefined;
-  /** Of the latest record or source change. */
-  private handledEpoch: number | undefined;
+  private progress: Progress = {};
   private readonly refetchTimers = new Map<Disagreement, ReturnType<typeof setTimeout>>();
   private readonly sealRefreshes = { running: new Set<string>(), done: new Set<string>() };
 
@@ -62,12 +66,12 @@ export class RecordFollower {
     this.endWatch?.();
     this.endWatch = undefined;
     this.cancelRefetches();
-    this.deps.tracker.forget();
+    this.deps.tracker.forget(this.client.roomId);
   }
 
   /** Whether a change to this asset comes too late: the same one, or a later one, is known already. */
   hasOvertaken(assetId: string, epoch: number): boolean {
-    const handled = this.handledEpoch;
+    const handled = this.progress.epoch;
     if (Math.max(this.record?.epoch ?? epoch, handled ?? epoch) > epoch) return true;
     if (this.client.getDAMStreamData().assetId !== assetId) return false;
     return [this.recordOfClient()?.epoch, handled].some((known) => known !== undefined && known >= epoch);
@@ -76,14 +80,14 @@ export class RecordFollower {
   /** The client has the asset of a source change. */
   noteSourceChange(epoch: number | undefined): void {
     this.cancelRefetches();
-    if (this.recordOfClient()) this.deps.tracker.matched();
+    if (this.recordOfClient()) this.deps.tracker.matched(this.client.roomId);
     this.sealRefreshes.done.clear();
     this.startOver(epoch);
   }
 
   /** The client has another asset. */
   startOver(epoch?: number): void {
-    this.handledEpoch = epoch;
+    this.progress = { epoch };
     this.handleHeldRecord();
   }
 
@@ -95,7 +99,7 @@ export class RecordFollower {
     const { client } = this;
     const { tracker } = this.deps;
     if (!isHlsFileRecord(record)) return;
-    const disagree = (kind: Disagreement, playing = "") => {
+    const noteMismatch = (playing = "") => {
       const { assetId: recordAssetId, epoch, seekId } = record;
       tracker.mismatch(client.roomId, {
         recordAssetId,
@@ -103,24 +107,51 @@ export class RecordFollower {
         epoch,
         seekId,
       });
-      this.scheduleRefetch(kind);
     };
     const { assetId, damType, manifestUrls } = client.getDAMStreamData();
     if (!isRecordForPlayerAsset(record, client)) {
-      disagree("record", assetId);
+      noteMismatch(assetId);
+      this.refetchWhileRecordNamesOtherAsset();
       return;
     }
     this.cancelRefetches();
-    if (this.playerShowsOtherAsset(record)) disagree("stage", this.playerAssetId());
-    else tracker.matched();
+    if (this.playerShowsOtherAsset(record)) {
+      noteMismatch(client.playerAssetId);
+      this.refetchWhileStageShowsOldAsset();
+    } else {
+      tracker.matched(client.roomId);
+    }
 
-    this.handledEpoch = Math.max(this.handledEpoch ?? record.epoch, record.epoch);
+    this.noteProgress(record);
     const isSealedChannel = damType === DamType.MEDIAPACKAGE && record.sealed;
     if (isSealedChannel && assetId && !isClosedPlaylistUrl(manifestUrls?.high))
       void this.refreshUntilSealed(assetId);
   }
 
-  private scheduleRefetch(kind: Disagreement, round = 1): void {
+  /** Counts news of an upload that are for an earlier seek than the room's. */
+  private noteProgress({ epoch, assetId, seekId, sealed, progressive }: PlaybackRecord): void {
+    const handledEpoch = this.progress.epoch ?? epoch;
+    if (epoch < handledEpoch) return;
+    const knownAtMs = epoch > handledEpoch ? undefined : this.progress.progressiveAtMs;
+    const isNews = progressive != null && progressive.atServerMs > (knownAtMs ?? 0);
+    this.progress = { epoch, progressiveAtMs: isNews ? progressive.atServerMs : knownAtMs };
+    const { roomId, isVODMode } = this.client;
+    const isOwn = this.deps.records.isOwnProgressive(roomId, epoch);
+    if (!isNews || sealed || isVODMode || isOwn || !progressive.seekId || !seekId) return;
+    if (progressive.seekId === seekId) return;
+    const details = { epoch, assetId, seekId, droppedSeekId: progressive.seekId };
+    this.deps.tracker.droppedInfo(roomId, "resolve_old_seek", details);
+  }
+
+  private refetchWhileStageShowsOldAsset(attempt = 1): void {
+    this.scheduleRefetch("stage", attempt);
+  }
+
+  private refetchWhileRecordNamesOtherAsset(attempt = 1): void {
+    this.scheduleRefetch("record", attempt);
+  }
+
+  private scheduleRefetch(kind: Disagreement, round: number): void {
     if (this.refetchTimers.has(kind)) return;
     const run = () => {
       this.refetchTimers.delete(kind);
@@ -133,11 +164,11 @@ export class RecordFollower {
     const { roomId } = this.client;
     const { tracker } = this.deps;
     if (!this.stillDisagrees(kind)) return;
-    tracker.stuck(round);
+    tracker.stuck(roomId, round);
     const named = this.record?.assetId;
     console.warn(
       kind === "stage"
-        ? `[DAM] stage still shows asset ${this.playerAssetId()} under record ${named}: re-fetching room ${roomId}`
+        ? `[DAM] stage still shows asset ${this.client.playerAssetId} under record ${named}: re-fetching room ${roomId}`
         : `[DAM] record names asset ${named} with no source change: re-fetching room ${roomId}`,
     );
     await this.deps.refreshUrls();
@@ -145,7 +176,7 @@ export class RecordFollower {
     if (kind === "stage") await delay(0);
     if (!this.stillDisagrees(kind)) return;
     if (round < REFETCH_ROUNDS) this.scheduleRefetch(kind, round + 1);
-    else tracker.gaveUp();
+    else tracker.gaveUp(roomId);
   }
 
   /** Tells the tracker when the disagreement has healed. */
@@ -154,7 +185,7 @@ export class RecordFollower {
     if (!record) return false;
     if (!isRecordForPlayerAsset(record, this.client)) return kind === "record";
     if (kind === "stage" && this.playerShowsOtherAsset(record)) return true;
-    this.deps.tracker.matched();
+    this.deps.tracker.matched(this.client.roomId);
     return false;
   }
 
@@ -192,12 +223,7 @@ export class RecordFollower {
   }
 
   private playerShowsOtherAsset({ assetId }: PlaybackRecord): boolean {
-    const shown = this.playerAssetId();
+    const shown = this.client.playerAssetId;
     return shown !== undefined && streamNameFromFile(shown) !== assetId;
-  }
-
-  private playerAssetId(): string | undefined {
-    const state = sharedStore.get(damPlaybackStateAtom);
-    return state?.roomId === this.client.roomId ? state.playerAssetId : undefined;
   }
 }

@@ -38,10 +38,16 @@ export function fileSourceData(
 }
 
 /** Where a file stood when the viewer joined. */
-export const filePlaybackData = ({ isLooping, playbackState: state }: DamMetadata): DAMStreamData => ({
+export const filePlaybackData = ({
+  damType,
+  isLooping,
+  playbackState: state,
+}: DamMetadata): DAMStreamData => ({
   action: state?.action ?? PlaybackCommand.PAUSE,
   videoTime: state?.videoTime ?? 0,
   updatedAt: state?.updatedAt ?? serverNow(),
+  localPlaylistPosition:
+    damType === DamType.MEDIAPACKAGE ? undefined : (state?.localPlaylistPosition ?? undefined),
   isLooping: isLooping ?? state?.isLooping ?? false,
 });
 

@@ -1,9 +1,7 @@
 import { backoffMs, spreadMs } from "../../lib/backoff";
 
 /** Of the viewer, to reach a room: a live or a buffered one. */
-export const MAX_ATTEMPTS = 5;
-const FIRST_DELAY_MS = 2_000;
-const LONGEST_DELAY_MS = 30_000;
+export const DAM_RETRY_CONSTANTS = { maxAttempts: 5, firstDelayMs: 2_000, longestDelayMs: 30_000 };
 const SHORTEST_WAIT_MS = 100;
 
 export interface ConnectRetryEntry {
@@ -15,7 +13,10 @@ export interface ConnectRetryEntry {
 /** Only the viewer's own "Try again" asks anew. */
 export const REFUSED: ConnectRetryEntry = { attempts: 0, nextRetryAt: Number.POSITIVE_INFINITY };
 
-export const GIVEN_UP: ConnectRetryEntry = { attempts: MAX_ATTEMPTS, nextRetryAt: Number.POSITIVE_INFINITY };
+export const GIVEN_UP: ConnectRetryEntry = {
+  attempts: DAM_RETRY_CONSTANTS.maxAttempts,
+  nextRetryAt: Number.POSITIVE_INFINITY,
+};
 
 /** `random` is between 0 and 1: a gateway that restarts loses all its viewers at once. */
 export function afterFailure(
@@ -23,14 +24,15 @@ export function afterFailure(
   now: number,
   random: number,
 ): ConnectRetryEntry {
-  const attempts = Math.min((entry?.attempts ?? 0) + 1, MAX_ATTEMPTS);
-  const waitMs = spreadMs(backoffMs(attempts, FIRST_DELAY_MS, LONGEST_DELAY_MS), random);
+  const { maxAttempts, firstDelayMs, longestDelayMs } = DAM_RETRY_CONSTANTS;
+  const attempts = Math.min((entry?.attempts ?? 0) + 1, maxAttempts);
+  const waitMs = spreadMs(backoffMs(attempts, firstDelayMs, longestDelayMs), random);
   return { attempts, nextRetryAt: now + waitMs };
 }
 
 /** The viewer reads that the room can't be reached. It is still tried now and then: its presenter may come back. */
 export const isGivenUp = (entry: ConnectRetryEntry | undefined): boolean =>
-  (entry?.attempts ?? 0) >= MAX_ATTEMPTS;
+  (entry?.attempts ?? 0) >= DAM_RETRY_CONSTANTS.maxAttempts;
 
 export const mayConnect = (entry: ConnectRetryEntry | undefined, now: number): boolean =>
   !entry || entry.nextRetryAt <= now;

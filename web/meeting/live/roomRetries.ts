@@ -1,9 +1,9 @@
 import {
   afterFailure,
   type ConnectRetryEntry,
+  DAM_RETRY_CONSTANTS,
   GIVEN_UP,
   isGivenUp,
-  MAX_ATTEMPTS,
   mayConnect,
   REFUSED,
   waitUntilRetry,
@@ -71,7 +71,7 @@ export class RoomRetries {
     const entry = afterFailure(this.entry, now, this.deps.random());
     this.set(entry);
     return {
-      attempt: `attempt ${entry.attempts}/${MAX_ATTEMPTS}`,
+      attempt: `attempt ${entry.attempts}/${DAM_RETRY_CONSTANTS.maxAttempts}`,
       waitMs: Math.round(entry.nextRetryAt - now),
     };
   }

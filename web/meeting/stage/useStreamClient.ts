@@ -1,5 +1,6 @@
 import { useCallback, useSyncExternalStore } from "react";
 import type { StreamRecord } from "../../stores/streamRecord";
+import { StreamMode } from "../../stores/vocabulary";
 
 type RecordEvent = "streamUpdated" | "disconnected";
 
@@ -8,6 +9,8 @@ interface RecordHolder {
   on(event: RecordEvent, listener: () => void): unknown;
   off(event: RecordEvent, listener: () => void): unknown;
 }
+
+const EMPTY_STREAM: StreamRecord = { id: null, mediaStream: null, hasVideo: false, hasAudio: false };
 
 /** The client's record is another object after every change. */
 export function useStreamClient(client: RecordHolder | null) {
@@ -22,5 +25,7 @@ export function useStreamClient(client: RecordHolder | null) {
     },
     [client],
   );
-  return useSyncExternalStore(subscribe, () => client?.getStream() ?? null);
+  const stream = useSyncExternalStore(subscribe, () => client?.getStream() ?? null);
+  const streamType = stream?.type ?? StreamMode.WebRTC;
+  return { stream, streamState: stream ?? EMPTY_STREAM, streamType, isDAM: streamType === StreamMode.DAM };
 }

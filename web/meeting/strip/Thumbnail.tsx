@@ -109,7 +109,7 @@ const DAMThumbnail = PlaceholderThumbnail;
 /** The stage's pictures of a live video carry this viewer's marks if it is protected. */
 function WebRTCThumbnail({ client, stream, watermark }: PictureProps & { client: JanusViewerClient }) {
   const picture = useRoomThumbnail(stream);
-  const received = useStreamClient(client);
+  const { stream: received } = useStreamClient(client);
   const [{ mediaStream, isConnecting, hasVideo }, dispatch] = useReducer(
     thumbnailStreamReducer,
     NO_THUMBNAIL_STREAM,

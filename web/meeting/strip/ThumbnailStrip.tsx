@@ -28,7 +28,7 @@ interface ThumbnailStripProps {
 /** Lists the live stream that this page receives. */
 function useReceivedStream(): void {
   const { addAvailableStream, removeAvailableStream } = useMeetingRoomStreams();
-  const received = useStreamClient(useAtomValue(liveRoomAtom)?.client ?? null);
+  const { stream: received } = useStreamClient(useAtomValue(liveRoomAtom)?.client ?? null);
   const id = received?.id;
   const addReceived = useEffectEvent(() => {
     if (!received) return;

@@ -207,7 +207,7 @@ function unmuteAndResume(player: MainVideoHandle | null): void {
  * the browser refuses the sound that the viewer has turned on.
  */
 function useIsSoundMissed(client: RoomClient | null, hasAudio: boolean): boolean {
-  const isAudible = useStreamClient(client)?.hasAudio ?? false;
+  const isAudible = useStreamClient(client).streamState.hasAudio;
   const isMuted = useMutedValue();
   const isRefused = useAtomValue(isSoundRefusedAtom);
   const isOwnCapture = useAtomValue(isOwnCaptureShownAtom);

@@ -3,8 +3,10 @@ import { listen } from "../../lib/listen";
 import { LoggedEventEmitter } from "../../lib/loggedEventEmitter";
 import { DeviceType } from "../../platform/platform";
 import type { DrmConfig } from "../../realtime/events/files";
+import { sharedStore } from "../../stores/sharedStore";
 import type { StreamRecord } from "../../stores/streamRecord";
 import { DamType, PlaybackCommand, type PlaybackMode, StreamMode } from "../../stores/vocabulary";
+import { damPlaybackStateAtom } from "./playbackState";
 import { serverNow } from "./serverClock";
 
 export interface ManifestUrls {
@@ -28,6 +30,8 @@ export interface DAMStreamData {
   videoTime?: number;
   /** Server time of `videoTime`, in milliseconds. */
   updatedAt?: number;
+  /** Where a file that was still being uploaded had `videoTime` in its playlist. */
+  localPlaylistPosition?: number;
   isLooping?: boolean;
   mode?: PlaybackMode;
   drmConfig?: DrmConfig;
@@ -36,6 +40,8 @@ export interface DAMStreamData {
   isPreview?: boolean;
   /** The served playlist holds the whole file. */
   isVODMode?: true;
+  /** A channel whose URLs name its end. */
+  vodReady?: true;
   /** Stream id of a buffered screenshare. */
   publishStreamId?: string;
 }
@@ -139,10 +145,28 @@ export class DAMClient extends LoggedEventEmitter<DAMClientEvents> {
     return this.damStreamData.isVODMode === true;
   }
 
+  /** The asset that the player has loaded, which lags behind the client's during a source change. */
+  get playerAssetId(): string | undefined {
+    return this.playbackState?.playerAssetId;
+  }
+
+  /**
+   * The picture stands still although the room plays.
+   * @public
+   */
+  get framesStalled(): boolean {
+    return this.playbackState?.framesStalled === true;
+  }
+
+  private get playbackState() {
+    const state = sharedStore.get(damPlaybackStateAtom);
+    return state?.roomId === this.roomId ? state : null;
+  }
+
   /** The served playlist holds the whole file now. */
   noteComplete(): void {
     if (this.isVODMode) return;
-    this.damStreamData = { ...this.damStreamData, isVODMode: true };
+    this.damStreamData = { ...this.damStreamData, isVODMode: true, localPlaylistPosition: undefined };
     this.emit("streamUpdated", { fullUpdate: false, reason: "complete" });
   }
 
@@ -156,7 +180,7 @@ export class DAMClient extends LoggedEventEmitter<DAMClientEvents> {
   private deriveMpSealFromManifest(): void {
     const { damType, manifestUrls } = this.damStreamData;
     if (damType !== DamType.MEDIAPACKAGE || !isClosedPlaylistUrl(manifestUrls?.high)) return;
-    this.damStreamData = { ...this.damStreamData, isVODMode: true };
+    this.damStreamData = { ...this.damStreamData, isVODMode: true, vodReady: true };
   }
 }
 
@@ -170,7 +194,14 @@ const SOURCE_FIELDS = [
   "isPreview",
   "mode",
 ] as const;
-const PLAYBACK_FIELDS = ["action", "videoTime", "updatedAt", "duration", "isLooping"] as const;
+const PLAYBACK_FIELDS = [
+  "action",
+  "videoTime",
+  "updatedAt",
+  "localPlaylistPosition",
+  "duration",
+  "isLooping",
+] as const;
 
 function definedFields(data: DAMStreamData, fields: readonly (keyof DAMStreamData)[]): DAMStreamData {
   return Object.fromEntries(
@@ -187,7 +218,9 @@ function startOfAsset({ duration, spriteUrl, vttUrl, thumbnailsM3u8Url }: DAMStr
     spriteUrl,
     vttUrl,
     thumbnailsM3u8Url,
+    localPlaylistPosition: undefined,
     isVODMode: undefined,
+    vodReady: undefined,
   };
 }
 

@@ -32,7 +32,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   const { videoRef, client, stream, isMuted, showOverlay } = input;
   const DAMVideoPlayer = useOnDemand(loadPlayer, true).loaded?.DAMVideoPlayer;
 
-  const record = useStreamClient(client);
+  const { stream: record } = useStreamClient(client);
   const { assetId, damType } = client?.getDAMStreamData() ?? {};
   const sourceKey = client && sourceKeyOf(client);
   const playerKey = client && sourceKey && `${client.id}::${sourceKey}`;

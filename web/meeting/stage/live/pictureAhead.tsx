@@ -37,7 +37,7 @@ function PictureAhead({ videoRef, onPicture }: PictureAheadProps) {
   const roomId = useAtomValue(streamAheadAtom)?.roomId ?? "";
   const watermark = useAtomValue(streamListAtom).watermarks[roomId];
   const live = useAtomValue(liveRoomAtom);
-  const stream = useStreamClient(live?.roomId === roomId ? live.client : null)?.mediaStream ?? null;
+  const stream = useStreamClient(live?.roomId === roomId ? live.client : null).streamState.mediaStream;
   const [shown, setShown] = useState<MediaStream | null>(null);
   const hasPicture = stream !== null && shown === stream;
   useEffect(() => {

@@ -24,8 +24,8 @@ const SEEK_COVER_DELAY_MS = 300;
 export function useLiveSource(input: StageSourceInput<JanusViewerClient>): StageSource {
   const { meetingId, videoRef, client, stream, isMuted } = input;
   const { roomId } = stream;
-  const record = useStreamClient(client);
-  const mediaStream = record?.mediaStream ?? null;
+  const { stream: record, streamState } = useStreamClient(client);
+  const { mediaStream } = streamState;
   const needsMarks = stream.forensicWatermarkEnabled === true;
   // A stream that needs marks from now on starts with a fresh video element.
   const [shown, setShown] = useState<{ stream: MediaStream | null; hasMarks: boolean } | null>(null);

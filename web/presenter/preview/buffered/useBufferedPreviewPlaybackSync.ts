@@ -10,9 +10,9 @@ export function useBufferedPreviewPlaybackSync() {
   useBufferedFilmSync(useAtomValue(activeDamAssetIdAtom));
 
   /** Tells the room that the film has been uploaded at that time. A seek reports it by itself. */
-  const emitProgressive = useCallback(async (assetPos: number) => {
+  const emitProgressive = useCallback(async (assetPos: number, localPos: number) => {
     const film = sharedStore.get(presentedFilmAtom);
-    if (film) await getPlaybackRecordChannel().progressive({ ...film, anchorPos: assetPos });
+    if (film) await getPlaybackRecordChannel().progressive(film.roomId, { assetPos, localPos });
   }, []);
   return { emitProgressive };
 }
