@@ -23,6 +23,7 @@ import { useDamPlayerResume } from "./controls/pause/useDamPlayerResume";
 import { DAMStreamController } from "./controls/seekBar/DAMStreamController";
 import type { SeekBarProps } from "./controls/seekBar/SeekBar";
 import { type PlayerRuntime, useDamLiveRuntime } from "./engine/useDamLiveRuntime";
+import { useUploadCompleteHandler } from "./engine/useUploadCompleteHandler";
 import { blocksProtectedPlayback, protectedScreenshareBanner } from "./player/drm/keySystems";
 import { errorAdvice, UNSUPPORTED_DEVICE_TEXT, UNSUPPORTED_FORMAT_TEXT } from "./player/errorLadder";
 import { DrmUnsupportedScreen } from "./protected/DrmUnsupportedScreen";
@@ -127,6 +128,7 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
   useScreenshareAudio(videoRef, client, player.port, manifestUrl, state.generation);
   useReceivedMediaReport(client.roomId, state.receivedMedia);
   usePlaybackCookieRefresher();
+  useUploadCompleteHandler(client);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another file must not keep the former one's thumbnail
   useEffect(() => {

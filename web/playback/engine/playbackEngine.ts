@@ -2,6 +2,8 @@ import { listen } from "../../lib/listen";
 import { isPositiveNumber } from "../../lib/numbers";
 import { isWebKitNotChrome } from "../../platform/platform";
 import type { PlaybackRecord } from "../../realtime/events/playback";
+import { progressiveSeekOf } from "../../stores/progressiveSeek";
+import { sharedStore } from "../../stores/sharedStore";
 import { isPlayRefusal } from "../../stores/viewerSound";
 import { DamType, PlaybackMode } from "../../stores/vocabulary";
 import { isDrivenByNativeFairplay } from "../player/fairplay/webkitElement";
@@ -121,7 +123,10 @@ export class PlaybackEngine {
     seek: (position) => this.dispatch({ t: "seek", to: this.snapToFrame(position) }),
     forward: (position) => this.step("forward", position),
     previous: (position) => this.step("previous", position),
-    loop: (on) => this.dispatch({ t: "loop", on }),
+    loop: (on) => {
+      this.dispatch({ t: "loop", on });
+      this.client.updateStream({ isLooping: on });
+    },
     pressHold: () => {
       const { intent, seek, pressHold, awaitsRound } = this.state;
       const isStill = this.element.paused && !awaitsRound;
@@ -161,7 +166,9 @@ export class PlaybackEngine {
   }
 
   onLevelLoaded({ elementDuration, live }: { elementDuration: number; live: boolean }): void {
-    this.takeMedia({ elementDuration, live, sealed: !live });
+    const { drmConfig, damType } = this.client.getDAMStreamData();
+    const encrypted = drmConfig !== undefined && damType !== DamType.MEDIAPACKAGE;
+    this.takeMedia({ elementDuration, live, encrypted, sealed: !live });
   }
 
   /** Native HLS reports no playlists, so there the record has to say when the file is complete. */
@@ -237,6 +244,18 @@ export class PlaybackEngine {
           const { seek } = this.state;
           if (seek.kind === "in-flight" && seek.issuedAt === effect.issuedAt) this.resolveSeekInPlace();
         }, SEEK_FALLBACK_MS);
+        break;
+      case "segmenterSeek": {
+        // The room's record says the same a moment later, and fails as this does.
+        const { assetId } = this.client.getDAMStreamData();
+        progressiveSeekOf(sharedStore.get, assetId)?.(effect.to).catch(() => {});
+        break;
+      }
+      case "ingestPending":
+        // The stage reads the wait from the published state.
+        break;
+      case "vodTransition":
+        this.client.noteComplete();
         break;
       case "awaitRound":
         this.awaitRound();
@@ -347,7 +366,6 @@ export class PlaybackEngine {
   }
 
   private takeMedia(facts: Omit<Extract<PlaybackEngineCommand, { t: "media" }>, "t" | "duration">): void {
-    if (facts.sealed) this.client.noteComplete();
     this.dispatch({ t: "media", duration: this.client.getDuration(), ...facts });
   }
 

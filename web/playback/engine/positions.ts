@@ -1,13 +1,42 @@
 import { isFiniteNumber } from "../../lib/numbers";
 import type { PlaybackRecord } from "../../realtime/events/playback";
-import { seekableEnd } from "../sync/bufferedRanges";
+import { isBufferedAt, seekableEnd } from "../sync/bufferedRanges";
 import { recordPositionAt } from "../sync/playbackRecord";
-import { assetToElementTime, elementToAssetTime } from "../sync/timeMapping";
+import {
+  assetToElementTime,
+  elementToAssetTime,
+  getMediaOffset,
+  localPlaylistMapping,
+  toLocalTime,
+} from "../sync/timeMapping";
 import type { PlaybackEngineState } from "./reducer/engineState";
+
+/** Without seek ids, a report this close to the anchor belongs to the record's seek. */
+const REPORT_MATCH_SECONDS = 0.5;
+
+const elementToFileTime = (elementTime: number, offset: number): number =>
+  elementToAssetTime(offset, elementTime);
+
+const fileToPlayerTime = (fileTime: number, offset = 0): number => assetToElementTime(offset, fileTime);
 
 /** The element's position in file time. */
 export const filePositionOf = (element: HTMLMediaElement): number =>
-  elementToAssetTime(element, element.currentTime);
+  elementToFileTime(element.currentTime, getMediaOffset(element));
+
+/** The element has data at this file time. */
+export const isBufferedLocally = (element: HTMLMediaElement, fileTime: number): boolean =>
+  isBufferedAt(element, fileToPlayerTime(fileTime, getMediaOffset(element)));
+
+/** Where the playlist of a growing file has `fileTime`; null until the place of the room's seek has been uploaded. */
+export function progressiveLocalPosition(record: PlaybackRecord, fileTime: number): number | null {
+  const { progressive: report, sealed, seekId, anchorPos } = record;
+  if (!report || sealed || !(fileTime >= report.assetPos)) return null;
+  const isCurrent =
+    report.seekId && seekId
+      ? report.seekId === seekId
+      : Math.abs(report.assetPos - anchorPos) <= REPORT_MATCH_SECONDS;
+  return isCurrent ? toLocalTime(localPlaylistMapping(report.assetPos, report.localPos), fileTime) : null;
+}
 
 /** The file time up to which this player could play right now; null when nothing limits it. */
 export function reachableEndOf(element: HTMLMediaElement, record: PlaybackRecord | null): number | null {
@@ -24,6 +53,6 @@ export function expectedPlayerPosition(
   now: number,
   offset: number,
 ): number | null {
-  if (seek.kind === "in-flight") return assetToElementTime(offset, seek.target);
-  return seek.kind === "none" && record ? assetToElementTime(offset, recordPositionAt(record, now)) : null;
+  if (seek.kind === "in-flight") return fileToPlayerTime(seek.target, offset);
+  return seek.kind === "none" && record ? fileToPlayerTime(recordPositionAt(record, now), offset) : null;
 }

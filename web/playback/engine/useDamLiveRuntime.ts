@@ -1,18 +1,14 @@
 import type Hls from "hls.js";
-import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { sharedStore } from "../../stores/sharedStore";
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import { DamType } from "../../stores/vocabulary";
 import { sourceKeyOf } from "../player/sourceKey";
 import { type DAMClient, useDAMClientValue } from "../sync/damClient";
-import { positionFromRecord } from "../sync/extrapolation";
 import { availabilityCap } from "../sync/playbackRecord";
 import { getPlaybackRecordChannel } from "../sync/playbackRecordChannel";
-import {
-  damPlaybackControlsAtom,
-  NOOP_PLAYBACK_CONTROLS,
-  type PlaybackControls,
-} from "../sync/playbackState";
-import { DamLiveRuntime, type DamRuntimeOptions, recordForClient } from "./damLiveRuntime";
+import { NOOP_PLAYBACK_CONTROLS, type PlaybackControls } from "../sync/playbackState";
+import type { DamRuntimeOptions } from "./damLiveRuntime";
+import { usePlaybackEngine } from "./usePlaybackEngine";
+import { usePlaybackRecordEcho } from "./usePlaybackRecordEcho";
 import { usePlaybackTelemetry } from "./usePlaybackTelemetry";
 
 /** `until` is the end of what is there of a film that is still being uploaded. */
@@ -41,28 +37,13 @@ export function useDamLiveRuntime(
   // A buffered screenshare has no record.
   const channel = damType === DamType.MEDIAMTX ? null : getPlaybackRecordChannel();
 
-  const [created, setCreated] = useState<DamLiveRuntime | null>(null);
-  const runtime = created?.client === client ? created : null;
-  const latest = useRef({ options, channel, client, runtime });
+  const runtime = usePlaybackEngine({ videoRef, client, hlsPortRef, nativeHlsRef, options });
+  const { record, playhead } = usePlaybackRecordEcho({ channel, client, runtime });
+  const latestRuntime = useRef(runtime);
   useLayoutEffect(() => {
-    latest.current = { options, channel, client, runtime };
+    latestRuntime.current = runtime;
   });
 
-  useEffect(() => {
-    if (!videoRef.current) return;
-    const next = new DamLiveRuntime(videoRef.current, client, {
-      options: () => latest.current.options,
-      hls: () => hlsPortRef.current?.instance ?? null,
-      isNativeHls: () => nativeHlsRef.current,
-    });
-    setCreated(next);
-    // They stay in the atom afterwards: their play and pause then go straight to the room.
-    sharedStore.set(damPlaybackControlsAtom, next.controller);
-    return () => next.dispose();
-  }, [videoRef, client, hlsPortRef, nativeHlsRef]);
-
-  useEffect(() => channel?.watch(client.roomId), [channel, client]);
-  useEffect(() => (channel ? runtime?.connect(channel) : undefined), [runtime, channel]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each source
   useEffect(() => runtime?.hydrate(), [runtime, sourceKey]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each player instance
@@ -78,18 +59,18 @@ export function useDamLiveRuntime(
   const playerRuntime = useMemo(
     (): PlayerRuntime => ({
       roomPlayhead() {
-        const { channel, client, runtime } = latest.current;
-        const record = recordForClient(channel, client);
-        const { position, playing } = positionFromRecord(record, client);
+        const { current: runtime } = latestRuntime;
+        const held = record();
+        const { position, playing } = playhead();
         return {
           position: runtime?.awaitedStart() ?? position,
           playing: playing && !runtime?.awaitsRound(),
-          until: record && availabilityCap(record),
+          until: held && availabilityCap(held),
         };
       },
-      ignoreElementEvents: () => latest.current.runtime?.ignoreElementEvents() ?? (() => {}),
+      ignoreElementEvents: () => latestRuntime.current?.ignoreElementEvents() ?? (() => {}),
     }),
-    [],
+    [record, playhead],
   );
   return { controller: runtime?.controller ?? NOOP_PLAYBACK_CONTROLS, ...playerRuntime };
 }

@@ -40,6 +40,8 @@ export interface EngineMedia {
   live: boolean;
   /** As the player reports it. */
   elementDuration?: number;
+  /** A protected file that is no MediaPackage channel. */
+  encrypted?: boolean;
 }
 
 export interface PlaybackEngineState {
@@ -102,7 +104,13 @@ export type PlaybackEngineEffect =
   | { e: "hls.seek"; to: number }
   | { e: "hls.startLoad"; at: number }
   | ControlEffect
-  | { e: "arm"; issuedAt: number }
+  | { e: "arm"; timer: "seekFallback"; issuedAt: number }
+  /** Uploads next what the presenter has sought, if this page uploads the file. */
+  | { e: "segmenterSeek"; to: number }
+  /** A seek begins or ends to wait for what the channel will hold. */
+  | { e: "ingestPending"; on: boolean }
+  /** The playlist has become complete. */
+  | { e: "vodTransition"; startPosition: number; play: boolean; recreate: false }
   | { e: "awaitRound" }
   /** Play and pause at once, so that a paused element shows a frame. */
   | { e: "forceDecode" };

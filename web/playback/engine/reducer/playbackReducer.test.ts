@@ -100,9 +100,9 @@ describe("controls and the element", () => {
     ["play", {}, { t: "play" }, ["arm", "video.play", "play 10"], { ...playing, seek: { kind: "in-flight" } }],
     ["pause closes a seek", seeking("in-flight", 30), { t: "pause", at: 9 }, ["video.pause", "pause 9"], closed],
     ["seek", playing, { t: "seek", to: 30 }, ["arm", "hls.seek 30", "seek 30"], { seek: { resumeAfter: true } }],
-    ["seek in a film that is being uploaded", growing, { t: "seek", to: 30 }, ["arm", "hls.seek 30", "seek 30"]],
-    ["seek past the ingest edge", channel, { t: "seek", to: 120 }, ["seek 120"], { seek: { kind: "ingest-wait" } }],
-    ["seek back from it", { ...channel, ...seeking("ingest-wait", 120) }, { t: "seek", to: 100 }, ["arm", "hls.seek 100", "seek 100"]],
+    ["seek in a film that is being uploaded", growing, { t: "seek", to: 30 }, ["arm", "hls.seek 30", "segmenterSeek 30", "seek 30"]],
+    ["seek past the ingest edge", channel, { t: "seek", to: 120 }, ["ingestPending", "seek 120"], { seek: { kind: "ingest-wait" } }],
+    ["seek back from it", { ...channel, ...seeking("ingest-wait", 120) }, { t: "seek", to: 100 }, ["arm", "hls.seek 100", "ingestPending", "seek 100"]],
     ["step", playing, { t: "previous", to: 9.96 }, ["arm", "video.seekElement 9.96", "backward 9.96"], { intent: { play: false } }],
     ["the end of a loop", looping, { t: "end" }, ["hls.seek 0", "awaitRound"], { intent: { play: true }, endLatch: { handled: true }, awaitsRound: true }],
     ["its next round", { ...playing, awaitsRound: true }, { t: "round" }, ["video.play"], { awaitsRound: false }],
@@ -113,9 +113,9 @@ describe("controls and the element", () => {
     ["a landing frame resumes", seeking("in-flight", 30, true), { t: "frame", pts: 29.6 }, ["video.play"], { ...closed, ...playing }],
     ["a wait outlasts a short playlist", seeking("manifest-wait", 30), { t: "media", duration: 60, elementDuration: 30.4 }, []],
     ["a wait for the playlist ends", { ...growing, ...seeking("manifest-wait", 10) }, { t: "media", duration: 60 }, ["video.seekElement 10", "video.pause"], closed],
-    ["a deadline without any duration", { ...seeking("ingest-wait", 30), media: { duration: 0, live: true } }, { t: "waitDeadline" }, ["video.seekElement 29.9", "video.pause"]],
-    ["a channel is sealed", channel, { t: "media", duration: 300, live: false, sealed: true }, [], { mode: { pipe: "dam-mp-vod" } }],
-    ["the upload completes", growing, { t: "media", duration: 60, sealed: true }, [], { mode: { pipe: "dam-s3-vod" } }],
+    ["a deadline without any duration", { ...seeking("ingest-wait", 30), media: { duration: 0, live: true } }, { t: "waitDeadline" }, ["video.seekElement 29.9", "ingestPending", "video.pause"]],
+    ["a channel is sealed", channel, { t: "media", duration: 300, live: false, sealed: true }, ["vodTransition"], { mode: { pipe: "dam-mp-vod" } }],
+    ["the upload completes", growing, { t: "media", duration: 60, sealed: true }, ["vodTransition"], { mode: { pipe: "dam-s3-vod" } }],
   ])("%s", check);
 });
 

@@ -60,7 +60,11 @@ function reduce(state: PlaybackEngineState, command: PlaybackEngineCommand): Red
       return { state: { ...state, pressHold: false }, effects: intent.play ? [{ e: "video.play" }] : [] };
     case "seek": {
       const { to } = command;
-      return planSeek(state, to, intent.play, stamp, { e: "hls.seek", to }, [tellRoom(state, "seek", to)]);
+      const isUploading = state.mode.pipe === "dam-s3-progressive";
+      return planSeek(state, to, intent.play, stamp, { e: "hls.seek", to }, [
+        ...(isUploading ? [{ e: "segmenterSeek", to } as const] : []),
+        tellRoom(state, "seek", to),
+      ]);
     }
     case "forward":
       return stepFrame(state, "forward", command.to);
@@ -153,9 +157,15 @@ function applyMedia(state: PlaybackEngineState, command: Command<"media">): Redu
     duration,
     live: command.live ?? state.media.live,
     elementDuration: command.elementDuration ?? state.media.elementDuration,
+    encrypted: command.encrypted ?? state.media.encrypted,
   };
-  const pipe = (sealed && COMPLETE_PIPES[state.mode.pipe]) || state.mode.pipe;
-  return applyDeferredSeek({ ...state, media, mode: { pipe } }, command.elementDuration ?? duration, sealed);
+  const completePipe = sealed ? COMPLETE_PIPES[state.mode.pipe] : undefined;
+  const mode = { pipe: completePipe ?? state.mode.pipe };
+  const next = applyDeferredSeek({ ...state, media, mode }, command.elementDuration ?? duration, sealed);
+  if (!completePipe) return next;
+  const { anchor, intent } = next.state;
+  const transition = { startPosition: anchor.assetTime, play: intent.play, recreate: false } as const;
+  return { state: next.state, effects: [...next.effects, { e: "vodTransition", ...transition }] };
 }
 
 const COMPLETE_PIPES: Partial<Record<PlaybackPipe, PlaybackPipe>> = {

@@ -32,9 +32,12 @@ export function beginInFlightSeek(
 ): Reduction {
   return {
     state: { ...state, seek: { kind: "in-flight", target, resumeAfter, issuedAt } },
-    effects: [{ e: "arm", issuedAt }, ...effects],
+    effects: [{ e: "arm", timer: "seekFallback", issuedAt }, ...effects],
   };
 }
+
+const endIngestWait = (seek: EngineSeek): PlaybackEngineEffect[] =>
+  seek.kind === "ingest-wait" ? [{ e: "ingestPending", on: false }] : [];
 
 /** Sends the player to its target, or waits for the ingest: a player can't be sent past the end of a channel. */
 export function planSeek(
@@ -48,10 +51,14 @@ export function planSeek(
   const { pipe } = state.mode;
   const { duration, elementDuration } = state.media;
   if (pipe === "dam-mp-live" && isPastIngestEdge(duration, elementDuration, target)) {
-    return { state: { ...state, seek: { kind: "ingest-wait", target, resumeAfter } }, effects: extra };
+    return {
+      state: { ...state, seek: { kind: "ingest-wait", target, resumeAfter } },
+      effects: [{ e: "ingestPending", on: true }, ...extra],
+    };
   }
   return beginInFlightSeek(withPosition(state, target, issuedAt), target, resumeAfter, issuedAt, [
     seekEffect,
+    ...endIngestWait(state.seek),
     ...extra,
   ]);
 }
@@ -107,6 +114,6 @@ export function applyDeferredSeek(
   const finished = finishSeek(withPosition(state, position), seek);
   return {
     state: finished.state,
-    effects: [{ e: "video.seekElement", to: position }, ...finished.effects],
+    effects: [{ e: "video.seekElement", to: position }, ...endIngestWait(seek), ...finished.effects],
   };
 }
