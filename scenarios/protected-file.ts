@@ -149,7 +149,6 @@ export default scenario("protected-file", async (harness) => {
   await joinWith("none");
   const unsupported = "This device can't play protected content. Try another browser or device.";
   await expectScreen("no-key-system", unsupported);
-  assert.equal(await page.getByRole("button", { name: "Retry" }).count(), 0);
   await control.setPlaybackFault(VIEWER, { license: "empty" });
   await joinWith("software");
   await expectScreen("empty-license", unsupported);

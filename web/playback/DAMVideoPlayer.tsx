@@ -25,7 +25,7 @@ import type { SeekBarProps } from "./controls/seekBar/SeekBar";
 import { type PlayerRuntime, useDamLiveRuntime } from "./engine/useDamLiveRuntime";
 import { useUploadCompleteHandler } from "./engine/useUploadCompleteHandler";
 import { blocksProtectedPlayback, protectedScreenshareBanner } from "./player/drm/keySystems";
-import { errorAdvice, UNSUPPORTED_DEVICE_TEXT, UNSUPPORTED_FORMAT_TEXT } from "./player/errorLadder";
+import { errorAdvice } from "./player/errorLadder";
 import { DrmUnsupportedScreen } from "./protected/DrmUnsupportedScreen";
 import { GraphicsAccelerationOff } from "./protected/GraphicsAccelerationOff";
 import { meetingIdOfPage } from "./protected/meetingIdOfPage";
@@ -152,9 +152,6 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
     return () => onObstacleChange?.(false);
   }, [isObstructed, onObstacleChange]);
   const hasFailed = error !== null && !isObstructed;
-  // No retry brings a decoder or a key system. A license that this device refuses has the same text, and another may do.
-  const isHopeless =
-    error === UNSUPPORTED_FORMAT_TEXT || (state.drmKeySystemFailed && error === UNSUPPORTED_DEVICE_TEXT);
   useEffect(() => {
     if (!hasFailed) return;
     onPlaybackFailedChange?.(true);
@@ -196,8 +193,8 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
           role="alert"
           icon={<TriangleAlert />}
           title={error}
-          body={errorAdvice(error)}
-          action={isHopeless ? undefined : { label: "Retry", onClick: () => player.retry() }}
+          body={errorAdvice(error, state.errorCause)}
+          action={{ label: "Retry", onClick: () => player.retry() }}
         />
       )}
       {state.frameBanner && <SafariMeetUnsupported />}
@@ -220,7 +217,7 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
 
 /** Returns the same state when nothing differs: some changes are reported with every fragment. */
 function withChange(state: StreamPlayerState, change: Partial<StreamPlayerState>): StreamPlayerState {
-  const next = { ...state, ...change };
+  const next = { ...state, ...("error" in change && { errorCause: undefined }), ...change };
   return JSON.stringify(next) === JSON.stringify(state) ? state : next;
 }
 

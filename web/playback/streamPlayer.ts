@@ -48,6 +48,8 @@ export interface StreamPlayerState {
   shown: boolean;
   /** The text of the retry overlay. */
   error: string | null;
+  /** Where more is known than `error` says. */
+  errorCause?: string;
   drmKeySystemFailed: boolean;
   /** Nothing can play inside the frame of another page. */
   frameBanner: boolean;
@@ -107,9 +109,9 @@ export class StreamPlayer {
   ) {
     this.port = new HlsPort({
       onReceivedMediaChange: () => deps.onChange({ receivedMedia: this.port.receivedMedia() }),
-      onFatalError: (error) => {
+      onFatalError: (error, errorCause) => {
         if (this.source) this.source.isShown = false;
-        deps.onChange({ error });
+        deps.onChange({ error, errorCause });
       },
       onDrmKeySystemFailed: () => deps.onChange({ drmKeySystemFailed: true }),
       onSourceGone: () => announceSourceGone(client.roomId),

@@ -34,7 +34,7 @@ function player({ lowLatency = false, forensic = false } = {}) {
   };
   const video = { readyState: 4, currentTime: 15.7 };
   const ladder = new ErrorLadder({
-    onFatalError: note("show"),
+    onFatalError: (message, cause) => note("show")(cause ?? message),
     onDrmKeySystemFailed: note("no-key-system"),
     onSourceGone: note("gone"),
     onRequestCookieReissue: note("cookie"),

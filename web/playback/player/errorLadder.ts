@@ -11,11 +11,14 @@ export const UNSUPPORTED_DEVICE_TEXT =
 /** The television lacks HDCP, or an adapter before it does. */
 export const UNPROTECTED_SCREEN_TEXT = "The connected screen doesn't support copy protection.";
 
-/** What a viewer can do besides "Retry". */
-export function errorAdvice(error: string | null): string | undefined {
-  if (error === UNSUPPORTED_DEVICE_TEXT) return undefined;
-  if (error === UNPROTECTED_SCREEN_TEXT) return "Unplug it or use another cable, then press Retry.";
-  return error === LICENSE_REFUSED_TEXT || error === UNSUPPORTED_FORMAT_TEXT
+/** What is known of an error's cause, and what a viewer can do besides "Retry". */
+export const errorAdvice = (error: string, cause?: string): string =>
+  [cause, adviceOn(cause ?? error)].filter(Boolean).join(" ");
+
+function adviceOn(text: string): string | undefined {
+  if (text === UNSUPPORTED_DEVICE_TEXT) return undefined;
+  if (text === UNPROTECTED_SCREEN_TEXT) return "Unplug it or use another cable, then press Retry.";
+  return text === LICENSE_REFUSED_TEXT || text === UNSUPPORTED_FORMAT_TEXT
     ? "Try another browser or device."
     : "If it doesn't go on, reload this page.";
 }
@@ -52,7 +55,7 @@ const ERROR_TYPES: Partial<Record<ErrorData["type"], PlaybackErrorType>> = {
 };
 
 export interface ErrorLadderDeps {
-  onFatalError(message: string): void;
+  onFatalError(message: string, cause?: string): void;
   onDrmKeySystemFailed(detail: string): void;
   /** A screenshare has ended. */
   onSourceGone(): void;
@@ -86,11 +89,12 @@ export class ErrorLadder {
   private networkWindow:
     | { url: string | undefined; startedAt: number; lastNetworkErrorAt: number }
     | undefined;
-  private lastTracked: { detail: string; at: number } | undefined;
+  private lastTrackedErrorDetail: string | undefined;
+  private lastTrackedErrorAt = NEVER;
 
   constructor(private readonly deps: ErrorLadderDeps) {}
 
-  cancelRecovery(): void {
+  clearRecoveryTimeout(): void {
     clearTimeout(this.recoveryTimeout);
   }
 
@@ -154,15 +158,16 @@ export class ErrorLadder {
 
   private trackOnce({ type, details }: ErrorData): void {
     const at = performance.now();
-    if (this.lastTracked?.detail === details && at - this.lastTracked.at <= ERROR_TRACKING_COOLDOWN_MS)
-      return;
-    this.lastTracked = { detail: details, at };
+    const isRepeated = this.lastTrackedErrorDetail === details;
+    if (isRepeated && at - this.lastTrackedErrorAt <= ERROR_TRACKING_COOLDOWN_MS) return;
+    this.lastTrackedErrorDetail = details;
+    this.lastTrackedErrorAt = at;
     this.deps.trackError(details, ERROR_TYPES[type] ?? "load");
   }
 
   /** The share counts as ended only when one restart brings no fragment either. */
   private probeEndOfStream(hls: Hls): void {
-    this.cancelRecovery();
+    this.clearRecoveryTimeout();
     hls.stopLoad();
     if (this.endOfStreamProbed) {
       this.deps.onSourceGone();
@@ -176,7 +181,7 @@ export class ErrorLadder {
     const now = performance.now();
     if (now - this.lastMediaErrorAt > MEDIA_ERROR_SERIES_MS) this.mediaErrorRecoveryStep = 0;
     this.lastMediaErrorAt = now;
-    this.cancelRecovery();
+    this.clearRecoveryTimeout();
     if (
       details === ErrorDetails.MEDIA_SOURCE_REQUIRES_RESET &&
       now - this.lastResetRecreateAt > RECREATE_COOLDOWN_MS
@@ -206,7 +211,7 @@ export class ErrorLadder {
   ): void {
     const { details, response } = error;
     const now = performance.now();
-    this.cancelRecovery();
+    this.clearRecoveryTimeout();
     // The service may have been renewed, and its nodes have to learn of the viewer again.
     this.licenseSeries.clear();
     if (!this.networkWindow || now - this.networkWindow.lastNetworkErrorAt > NETWORK_ERROR_WINDOW_MS) {
@@ -266,14 +271,16 @@ export class ErrorLadder {
       this.licenseSeries.delete(details);
       return false;
     } else series.lastRetryAt = now;
-    this.cancelRecovery();
+    this.clearRecoveryTimeout();
     this.recoveryTimeout = setTimeout(() => this.deps.onRequestRecreate(), NETWORK_RETRY_MS);
     return true;
   }
 
   private giveUp(error: ErrorData): void {
     const { details } = error;
-    if (!wasAborted(error)) this.deps.onFatalError(explain(error));
+    const isUpdate = details === ErrorDetails.KEY_SYSTEM_SESSION_UPDATE_FAILED;
+    if (isUpdate) this.deps.onFatalError(UNSUPPORTED_DEVICE_TEXT);
+    else if (!wasAborted(error)) this.deps.onFatalError(PLAYBACK_ERROR_TEXT, causeOf(error));
     if (details === ErrorDetails.KEY_SYSTEM_NO_ACCESS || details === ErrorDetails.KEY_SYSTEM_NO_SESSION) {
       this.deps.onDrmKeySystemFailed(details);
     }
@@ -293,17 +300,16 @@ const isRefusedLicense = ({ details, response }: ErrorData): boolean =>
 const isMissedRefresh = ({ details, response }: ErrorData): boolean =>
   PLAYLIST_FAILURES.includes(details) && Math.floor((response?.code ?? 0) / 100) !== 4;
 
-function explain(error: ErrorData): string {
+function causeOf(error: ErrorData): string | undefined {
   switch (error.details) {
     case ErrorDetails.KEY_SYSTEM_NO_ACCESS:
-    case ErrorDetails.KEY_SYSTEM_SESSION_UPDATE_FAILED:
       return UNSUPPORTED_DEVICE_TEXT;
     case ErrorDetails.KEY_SYSTEM_LICENSE_REQUEST_FAILED:
       return isRefusedLicense(error) ? LICENSE_REFUSED_TEXT : LICENSE_FAILED_TEXT;
     case ErrorDetails.KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED:
       return UNPROTECTED_SCREEN_TEXT;
     default:
-      return PLAYBACK_ERROR_TEXT;
+      return undefined;
   }
 }
 

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { watchFrozenPlayhead } from "./frozenPlayhead";
+import { type FrozenPlayheadUnfreeze, watchFrozenPlayhead } from "./frozenPlayhead";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -18,11 +18,17 @@ function reseeks(
     get: () => 3 + (moves ? (performance.now() - startedAt) / 1e6 : 0),
     set: () => times.push(performance.now() - startedAt),
   });
-  const watch = new AbortController();
-  watchFrozenPlayhead(video as unknown as HTMLMediaElement, watch.signal);
+  let last: FrozenPlayheadUnfreeze | undefined;
+  const stop = watchFrozenPlayhead(
+    () => video as unknown as HTMLMediaElement,
+    (unfreeze) => {
+      last = unfreeze;
+    },
+    () => last,
+  );
   video.dispatchEvent(new Event("playing"));
   vi.advanceTimersByTime(forMs);
-  watch.abort();
+  stop();
   expect(vi.getTimerCount()).toBe(0);
   return times;
 }

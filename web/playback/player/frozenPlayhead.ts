@@ -13,7 +13,7 @@ const SAME_POSITION_COOLDOWN_MS = 5000;
 const SETTLING_EVENTS = "seeking seeked ratechange play playing emptied loadedmetadata loadeddata".split(" ");
 
 /** The last re-seek in place. */
-interface FrozenPlayheadUnfreeze {
+export interface FrozenPlayheadUnfreeze {
   position: number;
   at: number;
 }
@@ -24,30 +24,38 @@ export function canAdvance(video: HTMLMediaElement): boolean {
   return bufferedAhead(video) >= MIN_BUFFERED_AHEAD_SECONDS;
 }
 
+/** Re-seeks an element in place, unless that has just been tried there. */
+export function unfreezePlayhead(
+  video: HTMLMediaElement,
+  lastUnfreeze: FrozenPlayheadUnfreeze | undefined,
+  now: number,
+): FrozenPlayheadUnfreeze | undefined {
+  const position = video.currentTime;
+  if (!canAdvance(video)) return undefined;
+  if (lastUnfreeze?.position === position && now - lastUnfreeze.at < SAME_POSITION_COOLDOWN_MS)
+    return undefined;
+  console.debug(
+    `[HLS] frozen playhead at ${position.toFixed(3)} with ${bufferedAhead(video).toFixed(2)} s buffered ahead → re-seek in place`,
+  );
+  recordSeekTarget(video, position);
+  video.currentTime = position;
+  return { position, at: now };
+}
+
 /**
- * Re-seeks an element in place when it claims to play and has data, but its time stands still. Returns the
- * function that does so at once, for a stall that hls.js has noticed first.
+ * Re-seeks an element in place when it claims to play and has data, but its time stands still. Returns the function that
+ * ends the watch.
  */
-export function watchFrozenPlayhead(video: HTMLMediaElement, signal: AbortSignal): () => void {
+export function watchFrozenPlayhead(
+  getElement: () => HTMLMediaElement,
+  onUnfreeze: (unfreeze: FrozenPlayheadUnfreeze) => void,
+  getLastUnfreeze: () => FrozenPlayheadUnfreeze | undefined,
+): () => void {
+  const video = getElement();
   let timer: ReturnType<typeof setInterval> | undefined;
   let lastTime: number | undefined;
   let stuckSince: number | undefined;
   let lastResetAt = Number.NEGATIVE_INFINITY;
-  let lastUnfreeze: FrozenPlayheadUnfreeze | undefined;
-
-  function unfreezePlayhead(): void {
-    const position = video.currentTime;
-    const at = performance.now();
-    if (!canAdvance(video)) return;
-    if (lastUnfreeze?.position === position && at - lastUnfreeze.at < SAME_POSITION_COOLDOWN_MS) return;
-    console.debug(
-      `[HLS] frozen playhead at ${position.toFixed(3)} with ${bufferedAhead(video).toFixed(2)} s buffered ahead → re-seek in place`,
-    );
-    lastUnfreeze = { position, at };
-    stuckSince = undefined;
-    recordSeekTarget(video, position);
-    video.currentTime = position;
-  }
 
   function forget(): void {
     lastTime = undefined;
@@ -67,7 +75,11 @@ export function watchFrozenPlayhead(video: HTMLMediaElement, signal: AbortSignal
     const now = performance.now();
     stuckSince ??= now;
     const limitMs = video.readyState >= ReadyState.FUTURE_DATA ? STUCK_WITH_FUTURE_DATA_MS : STUCK_MS;
-    if (now - stuckSince >= limitMs && now - lastResetAt >= SETTLE_MS) unfreezePlayhead();
+    if (now - stuckSince < limitMs || now - lastResetAt < SETTLE_MS) return;
+    const unfreeze = unfreezePlayhead(video, getLastUnfreeze(), now);
+    if (!unfreeze) return;
+    stuckSince = undefined;
+    onUnfreeze(unfreeze);
   }
 
   function start(): void {
@@ -80,8 +92,9 @@ export function watchFrozenPlayhead(video: HTMLMediaElement, signal: AbortSignal
     forget();
   }
 
+  const ending = new AbortController();
   const on = (events: string[], listener: () => void) => {
-    for (const event of events) video.addEventListener(event, listener, { signal });
+    for (const event of events) video.addEventListener(event, listener, { signal: ending.signal });
   };
   on(SETTLING_EVENTS, () => {
     lastResetAt = performance.now();
@@ -89,7 +102,9 @@ export function watchFrozenPlayhead(video: HTMLMediaElement, signal: AbortSignal
   });
   on(["play", "playing", "waiting"], start);
   on(["pause", "ended", "emptied"], stop);
-  signal.addEventListener("abort", stop);
   if (!video.paused && !video.ended) start();
-  return unfreezePlayhead;
+  return () => {
+    ending.abort();
+    stop();
+  };
 }

@@ -25,7 +25,7 @@ beforeEach(() => {
   steps = [];
   vi.spyOn(Hls.prototype, "attachMedia").mockImplementation(() => void steps.push("attach"));
   const callbacks: Partial<HlsPortCallbacks> = {
-    onFatalError: (message) => steps.push(message),
+    onFatalError: (message, cause) => steps.push(cause ?? message),
     onRequestRecreate: () => steps.push("open anew"),
     onRequestCookieReissue() {},
     onReceivedMediaChange() {},

@@ -15,12 +15,12 @@ import {
   PLAYBACK_ERROR_TEXT,
   type PlaybackErrorType,
 } from "./errorLadder";
-import { watchFrozenPlayhead } from "./frozenPlayhead";
+import { type FrozenPlayheadUnfreeze, unfreezePlayhead, watchFrozenPlayhead } from "./frozenPlayhead";
 import { applyManifestLoadPolicy, bufferedConfig, LICENSE_LOAD_POLICY, lowLatencyConfig } from "./hlsConfig";
 import { attachLiveEdgeController } from "./liveEdge";
 import { noteLicenseResponse, noteLiveJump, readLicenseResponse } from "./qos/deliveryQos";
 import { PlaybackReporter } from "./qos/playbackReporter";
-import type { PlaybackContext } from "./qos/playbackSession";
+import type { PlaybackContext, PlaybackEndReason } from "./qos/playbackSession";
 import { trackHlsPlayback } from "./qos/trackHlsPlayback";
 import { renewTimeWindow } from "./renewTimeWindow";
 import { startDemuxer } from "./startDemuxer";
@@ -69,7 +69,7 @@ interface Player {
  */
 export class HlsPort {
   private player: Player | undefined;
-  private currentGeneration = 0;
+  private _generation = 0;
   private readonly ladder: ErrorLadder;
 
   constructor(private readonly callbacks: HlsPortCallbacks) {
@@ -82,7 +82,7 @@ export class HlsPort {
   }
 
   get generation(): number {
-    return this.currentGeneration;
+    return this._generation;
   }
 
   get instance(): Hls | null {
@@ -112,12 +112,12 @@ export class HlsPort {
       reporter,
     };
     this.player = player;
-    this.currentGeneration += 1;
+    this._generation += 1;
     this.ladder.noteNewInstance();
     this.wire(player, options);
     if (drmConfig && video.mediaKeys) void this.attachAfterMediaKeysClear(player);
     else hls.attachMedia(video);
-    return { hls, generation: this.currentGeneration };
+    return { hls, generation: this._generation };
   }
 
   /** Keeps the instance for another source on the same element. Returns the new generation. */
@@ -126,15 +126,15 @@ export class HlsPort {
     measureMediaOffset,
   }: Pick<HlsPortOptions, "forensic" | "measureMediaOffset">): number {
     this.ladder.clearErrorState();
-    this.ladder.cancelRecovery();
+    this.cancelRecovery();
     if (this.player) {
       const { hls, video } = this.player;
       this.player.forensic = forensic;
-      applyManifestLoadPolicy(hls, forensic);
+      this.applyManifestLoadPolicy(hls, forensic);
       followMediaOffset(hls, video, measureMediaOffset);
     }
-    this.currentGeneration += 1;
-    return this.currentGeneration;
+    this._generation += 1;
+    return this._generation;
   }
 
   /** Takes up the time window of a renewed URL: the next load of a sealed channel's playlist then brings its end. */
@@ -143,11 +143,25 @@ export class HlsPort {
     if (this.player && url) renewTimeWindow(this.player.hls, url);
   }
 
+  applyManifestLoadPolicy(hls: Hls, forensic: boolean): void {
+    applyManifestLoadPolicy(hls, forensic);
+  }
+
+  /** Ends what has been scheduled after an error. */
+  cancelRecovery(): void {
+    this.ladder.clearRecoveryTimeout();
+  }
+
   /** Destroys the instance, if there is one. The port can create another. */
   destroy(): void {
+    this.cancelRecovery();
+    this.teardownInstance();
+  }
+
+  /** Like `destroy`, but a retry that has been scheduled stays so. */
+  teardownInstance(): void {
     const { player } = this;
     this.player = undefined;
-    this.ladder.cancelRecovery();
     if (!player) return;
     // First, because detaching resets the frame counters that the playback session reads.
     player.lifetime.abort();
@@ -160,8 +174,23 @@ export class HlsPort {
     this.ladder.clearErrorState();
   }
 
+  /** @public */
+  reportPlaybackSummary(unloading: boolean, endReason?: PlaybackEndReason): void {
+    this.player?.reporter.reportPlaybackSummary(unloading, endReason);
+  }
+
+  /** @public */
+  resumePlaybackAfterBfcache(): void {
+    this.player?.reporter.resumePlaybackAfterBfcache();
+  }
+
+  /** @public */
+  endPlaybackSoon(): void {
+    this.player?.reporter.endPlaybackSoon();
+  }
+
   isCurrent(generation: number): boolean {
-    return this.player !== undefined && generation === this.currentGeneration;
+    return this.player !== undefined && generation === this._generation;
   }
 
   onCurrent(generation: number, task: () => void): void {
@@ -220,24 +249,38 @@ export class HlsPort {
     followMediaOffset(hls, video, options.measureMediaOffset);
 
     if (lowLatency) {
-      attachLiveEdgeController(hls, video, { signal, onJump: () => noteLiveJump(reporter.qos) });
+      const detach = attachLiveEdgeController(hls, video, { onJump: () => noteLiveJump(reporter.qos) });
+      signal.addEventListener("abort", detach);
       const latencyTimer = setInterval(() => logLatency(hls, video), LATENCY_LOG_INTERVAL_MS);
       signal.addEventListener("abort", () => clearInterval(latencyTimer));
     } else {
-      const unfreezePlayhead = watchFrozenPlayhead(video, signal);
+      let lastUnfreeze: FrozenPlayheadUnfreeze | undefined;
+      const stopFrozenWatch = watchFrozenPlayhead(
+        () => video,
+        (unfreeze) => {
+          lastUnfreeze = unfreeze;
+        },
+        () => lastUnfreeze,
+      );
+      signal.addEventListener("abort", stopFrozenWatch);
       hls.on(Hls.Events.ERROR, (_, { details }) => {
-        if (details === Hls.ErrorDetails.BUFFER_STALLED_ERROR) unfreezePlayhead();
+        if (details !== Hls.ErrorDetails.BUFFER_STALLED_ERROR) return;
+        lastUnfreeze = unfreezePlayhead(video, lastUnfreeze, performance.now()) ?? lastUnfreeze;
       });
     }
 
     hls.on(Hls.Events.FRAG_LOADED, () => this.ladder.noteFragmentLoaded());
-    hls.on(Hls.Events.ERROR, (_, error) => {
-      if (!signal.aborted) this.ladder.handle(player, error);
+    this.installErrorHandler(player);
+  }
+
+  private installErrorHandler(player: Player): void {
+    player.hls.on(Hls.Events.ERROR, (_, error) => {
+      if (!player.lifetime.signal.aborted) this.ladder.handle(player, error);
     });
   }
 
   private async attachAfterMediaKeysClear(player: Player): Promise<void> {
-    const generation = this.currentGeneration;
+    const generation = this._generation;
     const waiting: (() => void)[] = [];
     player.pendingAttach = waiting;
     console.info(
@@ -276,7 +319,8 @@ export class HlsPort {
     });
   }
 
-  private snapshotMediaState(): object {
+  /** For the log. */
+  snapshotMediaState(): object {
     if (!this.player) return {};
     const { hls, video, createdAt } = this.player;
     const { mediaSource, tracks } = (hls as unknown as HlsBufferInternals).bufferController ?? {};
@@ -293,7 +337,7 @@ export class HlsPort {
       videoPaused: video.paused,
       videoErrorCode: video.error?.code ?? null,
       mmsAvailable: "ManagedMediaSource" in window,
-      generation: this.currentGeneration,
+      generation: this._generation,
       msSinceCreate: Math.round(performance.now() - createdAt),
     };
   }

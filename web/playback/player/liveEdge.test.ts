@@ -12,7 +12,6 @@ function liveStream(targetLatency = 0.5) {
   const jumps: number[] = [];
   let second = 0;
   attachLiveEdgeController(hls as unknown as Hls, video as unknown as HTMLMediaElement, {
-    signal: new AbortController().signal,
     onJump: () => jumps.push(second),
   });
   /** One playlist update a second, at this latency. */

@@ -1,5 +1,6 @@
 import Hls from "hls.js";
 import { backoffMs } from "../../lib/backoff";
+import { listen } from "../../lib/listen";
 import { isAdvancing } from "../sync/bufferedRanges";
 
 export const LIVE_EDGE_TUNING = {
@@ -19,17 +20,26 @@ export const LIVE_EDGE_TUNING = {
   caughtUpSec: 0.5,
 } as const;
 
+/** Latency and position in seconds. */
+export interface LiveJump {
+  fromLatencySec: number;
+  to: number;
+  /** Until the next jump, unless after an outage. */
+  cooldownMs: number;
+}
+
 const NEVER = Number.NEGATIVE_INFINITY;
 
 /**
  * Keeps a low-latency stream near the live edge. It tunes the target latency, and jumps to the live sync point
- * when the viewer has fallen far behind, less and less often while the connection cannot hold live.
+ * when the viewer has fallen far behind, less and less often while the connection cannot hold live. Returns the function
+ * that ends it.
  */
 export function attachLiveEdgeController(
   hls: Hls,
   video: HTMLMediaElement,
-  { signal, onJump }: { signal: AbortSignal; onJump: () => void },
-): void {
+  { onJump }: { onJump: (jump: LiveJump) => void },
+): () => void {
   const tuning = LIVE_EDGE_TUNING;
   let lastDisturbanceAt = NEVER;
   let lastJumpAt = NEVER;
@@ -71,7 +81,7 @@ export function attachLiveEdgeController(
     console.info(
       `[LL live] ${latency.toFixed(2)} s behind live (> ${tuning.jumpLatencySec}, ${reason}) → jump to ${position.toFixed(2)}; next one no sooner than ${cooldownMs() / 1000} s unless after an outage`,
     );
-    onJump();
+    onJump({ fromLatencySec: latency, to: position, cooldownMs: cooldownMs() });
     video.currentTime = position;
   }
 
@@ -103,13 +113,13 @@ export function attachLiveEdgeController(
     lastDisturbanceAt = performance.now();
     capTarget(lastDisturbanceAt);
   });
-  const onWaiting = () => {
-    if (!video.seeking) waitingSince ??= performance.now();
-  };
-  const onPlaying = () => {
-    hadOutage ||= isLongWait(performance.now());
-    waitingSince = undefined;
-  };
-  video.addEventListener("waiting", onWaiting, { signal });
-  video.addEventListener("playing", onPlaying, { signal });
+  return listen(video, {
+    waiting() {
+      if (!video.seeking) waitingSince ??= performance.now();
+    },
+    playing() {
+      hadOutage ||= isLongWait(performance.now());
+      waitingSince = undefined;
+    },
+  });
 }

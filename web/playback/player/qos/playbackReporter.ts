@@ -116,14 +116,14 @@ export class PlaybackReporter {
     return session;
   }
 
-  private reportPlaybackSummary(unloading: boolean, endReason?: PlaybackEndReason): void {
+  reportPlaybackSummary(unloading: boolean, endReason?: PlaybackEndReason): void {
     const session = this.closeSession();
     if (!session) return;
     trackPlaybackSummary(session, unloading, endReason);
     if (endReason === "bfcache") this.bfcacheEnded = session;
   }
 
-  private resumePlaybackAfterBfcache(): void {
+  resumePlaybackAfterBfcache(): void {
     const ended = this.bfcacheEnded;
     this.bfcacheEnded = undefined;
     if (!ended || this.session) return;
@@ -131,7 +131,7 @@ export class PlaybackReporter {
     takeFrameBaseline(this.session, this.video);
   }
 
-  private endPlaybackSoon(): void {
+  endPlaybackSoon(): void {
     noteSeekAbandoned(this.qos);
     const session = this.closeSession();
     if (session) lingerPlaybackSession(session);
