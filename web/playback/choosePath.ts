@@ -28,6 +28,19 @@ export interface PathFacts {
   isFramed: boolean;
 }
 
+/**
+ * What a browser without hls.js does with a protected source. Safari plays FairPlay by itself, but not in another page's
+ * frame.
+ * @public
+ */
+export function chooseProtectedPlaybackMode({
+  isFramed,
+  nativeFairplay,
+}: Pick<PathFacts, "isFramed" | "nativeFairplay">): "iframe-banner" | "native-fairplay" | "none" {
+  if (isFramed) return "iframe-banner";
+  return nativeFairplay ? "native-fairplay" : "none";
+}
+
 export function choosePath(facts: PathFacts): PlaybackPath {
   const { nativeFairplay, instance, isHlsSupported } = facts;
   if (facts.isDirect) return { kind: "direct" };
@@ -36,6 +49,7 @@ export function choosePath(facts: PathFacts): PlaybackPath {
   // fixed when it is made, so only unprotected sources can share one.
   const canShare = instance?.config.emeEnabled === false && !facts.isProtected;
   if (facts.isManagedMediaSourceOnly && canShare) return { kind: "replaceSource" };
-  if (!isHlsSupported && (facts.isFramed || !nativeFairplay)) return { kind: "unsupported" };
+  if (!isHlsSupported && chooseProtectedPlaybackMode(facts) !== "native-fairplay")
+    return { kind: "unsupported" };
   return nativeFairplay ? { kind: "nativeFairplay", fairplay: nativeFairplay } : { kind: "newInstance" };
 }

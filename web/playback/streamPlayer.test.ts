@@ -219,7 +219,7 @@ test("a film whose license was refused without the event channel goes on once th
     player.port.instance?.trigger(Hls.Events.ERROR, refusal);
     await pass(3000);
   }
-  expect(state.error).toContain("could not be unlocked");
+  expect(state.errorCause).toContain("could not be unlocked");
   testSocket().open("second");
   await pass(2000);
   expect([state.error, player.port.instance === null]).toEqual([null, false]);

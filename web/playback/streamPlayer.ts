@@ -22,7 +22,7 @@ import { licenseBindingFor } from "./player/drm/license";
 import { PLAYBACK_ERROR_TEXT, UNSUPPORTED_FORMAT_TEXT } from "./player/errorLadder";
 import { type NativeFairplayDeps, playNativeFairplay } from "./player/fairplay/playNativeFairplay";
 import { HlsPort } from "./player/hlsPort";
-import { dropPrefetches } from "./player/loader/hlsLoader";
+import { abortAllHlsLoads } from "./player/loader/hlsLoader";
 import type { PlaybackContext } from "./player/qos/playbackSession";
 import { trackNativePlayback } from "./player/qos/trackNativePlayback";
 import { nativeFairplayOf, sourceKeyOf } from "./player/sourceKey";
@@ -157,7 +157,7 @@ export class StreamPlayer {
     // What was prefetched is for the first source.
     if (path.kind === "direct" || (isNewSource && path.kind !== "replaceSource")) {
       port.destroy();
-      dropPrefetches();
+      abortAllHlsLoads();
     }
     this.deps.onChange({ frameBanner: path.kind === "unsupported" && isFramed() });
     if (path.kind === "unsupported") {

@@ -1,4 +1,6 @@
+import { localPlaylistMapping, toAssetTime } from "../sync/timeMapping";
 import { hasFullPlaylist, type PlaybackEngineState } from "./reducer/engineState";
+import { isWaitingSeek } from "./reducer/seekLifecycle";
 
 /** An element this close to 0 while the room is further on has not been positioned yet. */
 const UNPOSITIONED_SECONDS = 0.5;
@@ -15,9 +17,24 @@ export interface PlaybarFacts {
 export class PlaybarClock {
   private lastLiveDisplayTime: number | null = null;
 
-  read(facts: PlaybarFacts): number {
-    const { display, isSeeking } = computeDisplayView(facts, this.lastLiveDisplayTime);
-    if (!isSeeking && !facts.framesStalled) this.lastLiveDisplayTime = display;
+  read({ state, player, serverPlaybackTime, framesStalled }: PlaybarFacts): number {
+    const { seek, anchor } = state;
+    const isComplete = hasFullPlaylist(state);
+    const { display, isSeeking } = computeDisplayView(
+      {
+        seekTarget: seek.kind === "in-flight" ? seek.target : null,
+        deferredPlaybarSeek: isWaitingSeek(seek) ? seek.target : null,
+        progressiveAnchor: null,
+        hasFullPlaylist: isComplete,
+        vodMode: isComplete,
+        videoTime: serverPlaybackTime,
+        video: { ...player, ...(isComplete && { currentTime: anchor.assetTime }) },
+        serverPlaybackTime,
+        terminalFallback: () => serverPlaybackTime,
+      },
+      { framesStalled, lastLiveDisplayTime: this.lastLiveDisplayTime },
+    );
+    if (!isSeeking && !framesStalled) this.lastLiveDisplayTime = display;
     return display;
   }
 
@@ -27,21 +44,53 @@ export class PlaybarClock {
   }
 }
 
-function computeDisplayView(facts: PlaybarFacts, lastLiveDisplayTime: number | null) {
-  const { seek } = facts.state;
-  if (seek.kind !== "none") return { display: seek.target, isSeeking: true };
-  return { display: holdStalledDisplay(facts, lastLiveDisplayTime), isSeeking: false };
+/** Times are seconds of the file, unless the player holds only a part of it. */
+interface PlaybarInput {
+  /** Of a seek that is on its way. */
+  seekTarget: number | null;
+  /** Of a seek that waits for its playlist, or for what a channel will hold. */
+  deferredPlaybarSeek: number | null;
+  /** Where the playlist of a part begins in the file. */
+  progressiveAnchor: { seekTime: number; localPos: number } | null;
+  hasFullPlaylist: boolean;
+  vodMode: boolean;
+  /** Where the room is. */
+  videoTime: number;
+  video: { currentTime: number; duration: number } | null;
+  serverPlaybackTime: number;
+  terminalFallback(): number;
 }
 
-const holdStalledDisplay = (facts: PlaybarFacts, lastLiveDisplayTime: number | null): number =>
-  (facts.framesStalled ? lastLiveDisplayTime : null) ?? computePlaybarTime(facts);
+/** @public */
+export function computeDisplayView(
+  input: PlaybarInput,
+  held: { framesStalled: boolean; lastLiveDisplayTime: number | null },
+): { display: number; isSeeking: boolean } {
+  const isSeeking = input.seekTarget !== null || input.deferredPlaybarSeek !== null;
+  const display = computePlaybarTime(input);
+  return { display: isSeeking ? display : holdStalledDisplay(display, held), isSeeking };
+}
 
-function computePlaybarTime({ state, player, serverPlaybackTime }: PlaybarFacts): number {
-  if (hasFullPlaylist(state)) return state.anchor.assetTime;
-  if (!(player.duration > 0) || serverPlaybackTime > player.duration) return serverPlaybackTime;
+const holdStalledDisplay = (
+  display: number,
+  { framesStalled, lastLiveDisplayTime }: { framesStalled: boolean; lastLiveDisplayTime: number | null },
+): number => (framesStalled ? lastLiveDisplayTime : null) ?? display;
+
+/** @public */
+export function computePlaybarTime(input: PlaybarInput): number {
+  const { video, progressiveAnchor: anchor, serverPlaybackTime } = input;
+  const sought = input.seekTarget ?? input.deferredPlaybarSeek;
+  if (sought !== null) return sought;
+  if (input.hasFullPlaylist && video) return video.currentTime;
+  if (anchor) {
+    const mapping = localPlaylistMapping(anchor.seekTime, anchor.localPos);
+    return video ? Math.max(0, toAssetTime(mapping, video.currentTime)) : anchor.seekTime;
+  }
+  if (!video || !(video.duration > 0)) return input.terminalFallback();
+  if (!input.vodMode && input.videoTime > video.duration) return input.videoTime;
   const isUnpositioned =
-    player.currentTime < UNPOSITIONED_SECONDS &&
+    video.currentTime < UNPOSITIONED_SECONDS &&
     serverPlaybackTime > UNPOSITIONED_SECONDS &&
-    serverPlaybackTime < player.duration - UNPOSITIONED_SECONDS;
-  return isUnpositioned ? serverPlaybackTime : player.currentTime;
+    serverPlaybackTime < video.duration - UNPOSITIONED_SECONDS;
+  return isUnpositioned ? serverPlaybackTime : video.currentTime;
 }

@@ -1,6 +1,11 @@
 import { useMemo, useRef } from "react";
-import { capturePressedImage, pressedPictureOf } from "../../../playback/controls/pause/pressedFrames";
+import {
+  capturePressedImage,
+  currentElementFramePts,
+  pressedPictureOf,
+} from "../../../playback/controls/pause/pressedFrames";
 import { usePausedFrameOverlay } from "../../../playback/controls/pause/usePausedFrameOverlay";
+import { playbackRegistry } from "../../../playback/sync/playbackRegistry";
 import { webrtcFilePlaybackStateAtom } from "../../../playback/sync/playbackState";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { useOnDemand } from "../../../ui/onDemand";
@@ -29,7 +34,10 @@ export function useRealTimeFile(
     videoRef,
     client,
     videoReady: hasPicture,
-    playback,
+    canControlWebRTCFile: reported !== null,
+    webrtcPlaybackState: playback,
+    describeFrame: () =>
+      currentElementFramePts(videoRef.current, playbackRegistry.displayedFrames[roomId])?.toFixed(3),
     toneMapStillRef,
   });
 

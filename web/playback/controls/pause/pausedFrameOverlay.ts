@@ -87,6 +87,8 @@ export function createPausedFrameOverlay({ getVideo, getCanvas, matchColours, de
   }
 
   return {
+    pausedFrameVisible,
+
     /** Shows the given picture, or else the element's current frame. */
     enterPausedOverlay(image?: HTMLCanvasElement | null): void {
       if (image || !stepHold) paint("enter", image);

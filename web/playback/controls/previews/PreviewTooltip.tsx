@@ -109,13 +109,23 @@ export function DrmPreviewPlaceholder(hover: HoverPoint) {
   );
 }
 
-export function NotBufferedPreview(hover: HoverPoint) {
+interface NotBufferedPreviewProps extends HoverPoint {
+  /** A picture of the place, if there is one already. */
+  url?: string;
+  loading?: boolean;
+}
+
+export function NotBufferedPreview({ url, loading = false, ...hover }: NotBufferedPreviewProps) {
   return (
     <PreviewTooltip {...hover}>
-      <Notice size={NOT_BUFFERED_SIZE}>
-        <p>Not buffered yet</p>
-        <p className="text-body-xs text-ink-muted">Can’t skip ahead</p>
-      </Notice>
+      {url && !loading ? (
+        <img src={url} alt="" width={NOT_BUFFERED_SIZE.width} />
+      ) : (
+        <Notice size={NOT_BUFFERED_SIZE}>
+          <p>Not buffered yet</p>
+          <p className="text-body-xs text-ink-muted">Can’t skip ahead</p>
+        </Notice>
+      )}
     </PreviewTooltip>
   );
 }

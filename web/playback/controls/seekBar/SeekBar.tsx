@@ -58,6 +58,7 @@ export function SeekBar(props: SeekBarProps) {
   /** The pointer's way over the bar. Its target is null while it is on a place that can't be sought. */
   const gesture = useRef<{ target: number | null } | null>(null);
   const isKeyHeld = useRef(false);
+  const isDragged = useRef(false);
   const debounce = useRef<ReturnType<typeof setTimeout>>(undefined);
   const onSeek = useRef(props.onSeek);
   onSeek.current = props.onSeek;
@@ -72,6 +73,7 @@ export function SeekBar(props: SeekBarProps) {
     active: !isHidden,
     isPlaying,
     getCurrentTime,
+    skipRef: isDragged,
   });
 
   const canSeek = !disabled && !readOnly && duration > 0;
@@ -101,6 +103,7 @@ export function SeekBar(props: SeekBarProps) {
     gesture.current = { target };
     clearTimeout(debounce.current);
     if (target === null) return;
+    isDragged.current = true;
     setDragged(seconds);
     debounce.current = setTimeout(() => onSeek.current(target), DRAG_DEBOUNCE_MS);
   }
@@ -109,6 +112,7 @@ export function SeekBar(props: SeekBarProps) {
     const target = gesture.current?.target ?? null;
     gesture.current = null;
     clearTimeout(debounce.current);
+    isDragged.current = false;
     setDragged(null);
     return target;
   }

@@ -8,6 +8,8 @@ interface SliderDomSyncOptions {
   getCurrentTime(): number;
   isPlaying: boolean;
   active: boolean;
+  /** While set, only a rendering moves the thumb, as during a drag. */
+  skipRef?: RefObject<boolean>;
 }
 
 /**
@@ -15,7 +17,7 @@ interface SliderDomSyncOptions {
  * screen reader the position also while the film plays.
  */
 export function useSliderDomSync(options: SliderDomSyncOptions): () => void {
-  const { rootRef, duration, getCurrentTime, isPlaying, active } = options;
+  const { rootRef, duration, getCurrentTime, isPlaying, active, skipRef } = options;
   const isAnnounced = useRef(false);
 
   useLayoutEffect(() => {
@@ -25,7 +27,6 @@ export function useSliderDomSync(options: SliderDomSyncOptions): () => void {
     const thumb = root.querySelector("[role=slider]");
     let request = 0;
     const update = () => {
-      request = requestAnimationFrame(update);
       const time = getCurrentTime();
       // Whole pixels of the screen: an unchanged value costs no layout.
       const pixels = Math.max(1, root.clientWidth * devicePixelRatio);
@@ -40,9 +41,14 @@ export function useSliderDomSync(options: SliderDomSyncOptions): () => void {
       thumb?.setAttribute("aria-valuenow", seconds);
       thumb?.setAttribute("aria-valuetext", formatDuration(Math.round(time)));
     };
+    const follow = () => {
+      request = requestAnimationFrame(follow);
+      if (!skipRef?.current) update();
+    };
     update();
+    request = requestAnimationFrame(follow);
     return () => cancelAnimationFrame(request);
-  }, [rootRef, duration, getCurrentTime, isPlaying, active]);
+  }, [rootRef, duration, getCurrentTime, isPlaying, active, skipRef]);
 
   return () => {
     isAnnounced.current = true;

@@ -51,7 +51,6 @@ export type LicenseBudget = ReturnType<typeof createLicenseBudget>;
 export interface NativeFairplayOptions {
   certificate: Uint8Array;
   budget: LicenseBudget;
-  signal: AbortSignal;
   licenseUrlFor(kid: string | undefined): string;
   onLicensed(): void;
   onFailure(kind: "refused" | "failed"): void;
@@ -61,8 +60,20 @@ export interface NativeFairplayOptions {
   failedRetryMs?: number;
 }
 
-/** Handles the element's legacy WebKit key requests with licenses from the service's proxy. */
-export function attachNativeFairplay(video: WebKitVideoElement, options: NativeFairplayOptions): void {
+/**
+ * Handles the element's legacy WebKit key requests with licenses from the service's proxy. Returns the function that ends
+ * it.
+ */
+export function attachNativeFairplay(video: WebKitVideoElement, options: NativeFairplayOptions): () => void {
+  const ending = new AbortController();
+  handleKeyRequests(video, { ...options, signal: ending.signal });
+  return () => ending.abort();
+}
+
+function handleKeyRequests(
+  video: WebKitVideoElement,
+  options: NativeFairplayOptions & { signal: AbortSignal },
+): void {
   const { certificate, budget, refusedRetryMs = 20_000, failedRetryMs = 2000 } = options;
   const inProgress = new Set<string>();
   const source = new AbortController();
@@ -127,7 +138,7 @@ export function attachNativeFairplay(video: WebKitVideoElement, options: NativeF
     source.abort();
     budget.forgetLicensed();
     for (const key of inProgress) budget.forget(key);
-    attachNativeFairplay(video, options);
+    handleKeyRequests(video, options);
   }
 
   video.addEventListener("webkitneedkey", onNeedKey, { signal });

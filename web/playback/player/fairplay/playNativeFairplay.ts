@@ -1,5 +1,4 @@
 import { ensurePlaybackCookie } from "../../../api/playbackAuth";
-import { delay } from "../../../lib/delay";
 import { isPositiveNumber } from "../../../lib/numbers";
 import type { DrmConfig } from "../../../realtime/events/files";
 import { sharedStore } from "../../../stores/sharedStore";
@@ -25,10 +24,16 @@ import { PLAYBACK_ERROR_TEXT } from "../errorLadder";
 import type { PlaybackContext } from "../qos/playbackSession";
 import { trackNativePlayback } from "../qos/trackNativePlayback";
 import { attachNativeFairplay, createLicenseBudget } from "./attachNativeFairplay";
+import {
+  createSourceStalenessCheck,
+  isRecoverableMediaError,
+  jumpToRoomPosition,
+  retryOnIosMediaError,
+  scheduleUnlessStale,
+} from "./sourceRecovery";
 import { createWebKitMediaKeys, type WebKitVideoElement } from "./webkitElement";
 
 const START_UP_MS = 15_000;
-const ROOM_TOLERANCE_SECONDS = 0.5;
 const RELOAD_DELAY_MS = 3000;
 const MAX_RELOADS = 5;
 /** A source that fails before it has any data may simply not exist yet. */
@@ -105,9 +110,8 @@ abstract class NativeFairplayPath {
     const certificate = await this.fetchCertificate();
     if (!certificate || signal.aborted) return;
     const binding = licenseBindingFor(context);
-    attachNativeFairplay(video, {
+    const detachKeys = attachNativeFairplay(video, {
       certificate,
-      signal,
       budget: this.budget,
       licenseUrlFor: (kid) => licenseUrlWithKid(fairplay, binding, kid),
       // Safari decodes no frame until it has played.
@@ -115,6 +119,7 @@ abstract class NativeFairplayPath {
       onFailure: (kind) => this.fail(kind === "refused" ? LICENSE_REFUSED_TEXT : LICENSE_FAILED_TEXT),
       onKeySystemFailed: deps.onKeySystemFailed,
     });
+    signal.addEventListener("abort", detachKeys);
     this.on("waiting", () => this.publish({ isBuffering: true }));
     this.on("playing", () => this.publish({ needsGesture: false }));
     this.on("pause", () => {
@@ -170,10 +175,7 @@ abstract class NativeFairplayPath {
 
   /** Returns whether the element had to move. */
   protected jumpToRoomPosition(): boolean {
-    const position = this.deps.startPosition();
-    const isAway = this.isFile && Math.abs(this.video.currentTime - position) > ROOM_TOLERANCE_SECONDS;
-    if (isAway) this.video.currentTime = position;
-    return isAway;
+    return this.isFile && jumpToRoomPosition(this.video, { position: this.deps.startPosition() });
   }
 
   /** Logs an error of the element, and has `load` load the source again with a new media cookie. */
@@ -200,20 +202,18 @@ abstract class NativeFairplayPath {
    */
   protected scheduleReload(limit: number, reload: (attempt: number) => unknown): void {
     if (this.budget.refused) return;
-    const code = this.video.error?.code;
-    const isRecoverable = code === MEDIA_ERR_DECODE || code === MEDIA_ERR_SRC_NOT_SUPPORTED;
-    if (!isRecoverable || this.reloads >= limit) {
+    const { video, url, budget, signal } = this;
+    if (!isRecoverableMediaError(video.error?.code) || this.reloads >= limit) {
       this.fail(PLAYBACK_ERROR_TEXT);
       return;
     }
     const attempt = ++this.reloads;
-    delay(RELOAD_DELAY_MS, this.signal).then(
-      () => this.budget.refused || reload(attempt),
-      () => {},
-    );
+    const hasOtherSource = createSourceStalenessCheck(video, url);
+    const isStale = () => budget.refused || hasOtherSource();
+    scheduleUnlessStale(signal, () => reload(attempt), RELOAD_DELAY_MS, isStale);
   }
 
-  private fail(message: string): void {
+  protected fail(message: string): void {
     this.deps.onError(message);
     this.publish({ isBuffering: false });
   }
@@ -264,18 +264,16 @@ class IosPath extends NativeFairplayPath {
       this.show();
       this.publish({ isBuffering: false, isPlaying: true });
     });
-    this.on("error", () => {
-      if (this.isFile) this.recover(() => this.load());
-      else this.retryOnIosMediaError();
+    if (this.isFile) {
+      this.on("error", () => this.recover(() => this.load()));
+      return;
+    }
+    const { video, url, signal } = this;
+    const stopRetries = retryOnIosMediaError(video, url, {
+      load: () => this.budget.refused || this.load(),
+      onGivenUp: () => this.budget.refused || this.fail(PLAYBACK_ERROR_TEXT),
     });
-  }
-
-  private retryOnIosMediaError(): void {
-    const { error, readyState } = this.video;
-    console.error(
-      `[FairPlay screenshare] iOS ERROR code=${error?.code} message="${error?.message}" readyState=${readyState}`,
-    );
-    this.scheduleReload(MAX_RELOADS_WITHOUT_DATA, () => this.load());
+    signal.addEventListener("abort", stopRetries);
   }
 
   protected load(): void {

@@ -2,7 +2,7 @@
 import Hls, { type LoaderConfiguration, type LoaderContext } from "hls.js";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { resetPlaybackAuth, setActivePlaybackScope } from "../../../api/playbackAuth";
-import { dropPrefetches, HlsLoader, prefetchHlsSource, registerAudioBridgeSink } from "./hlsLoader";
+import { abortAllHlsLoads, HlsLoader, prefetchHlsSource, registerAudioBridgeSink } from "./hlsLoader";
 
 let requests: string[];
 let respond: (init: RequestInit) => Response | Promise<Response>;
@@ -17,7 +17,7 @@ beforeEach(() => {
   });
 });
 afterEach(() => {
-  dropPrefetches();
+  abortAllHlsLoads();
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });
@@ -110,7 +110,7 @@ test("a change of source leaves the loaders of other players alone", async () =>
   let answer = (_response: Response) => {};
   respond = () => new Promise<Response>((resolve) => (answer = resolve));
   const { outcomes } = await load("/preview.m4s");
-  dropPrefetches();
+  abortAllHlsLoads();
   answer(new Response("body"));
   await vi.advanceTimersByTimeAsync(0);
   expect(outcomes).toEqual(["loaded"]);

@@ -170,7 +170,7 @@ export function registerAudioBridgeSink(sink: AudioBridgeSink): () => void {
 }
 
 /** For a source change: nothing of the old source keeps competing for bandwidth. Its player ends its own loaders. */
-export function dropPrefetches(): void {
+export function abortAllHlsLoads(): void {
   for (const { controller } of prefetches.values()) controller.abort();
   prefetches.clear();
 }
@@ -182,8 +182,11 @@ export function prefetchHlsSource(url: string, startsAtBeginning: boolean): void
   prefetch(url);
 }
 
-/** Requests an unencrypted file's first files together with its master playlist, which saves three round trips. */
-function prefetchHlsStartup(url: string, startsAtBeginning: boolean): void {
+/**
+ * Requests an unencrypted file's first files together with its master playlist, which saves three round trips.
+ * @public
+ */
+export function prefetchHlsStartup(url: string, startsAtBeginning: boolean): void {
   const base = CLEAR_MASTER.exec(url)?.[1];
   if (!base) return;
   for (const [prefetchedUrl, held] of prefetches) {

@@ -1,13 +1,6 @@
 import { listen } from "../../../lib/listen";
 import { isFiniteNumber } from "../../../lib/numbers";
-
-const WATCH_MS = 1500;
-const CHECK_INTERVAL_MS = 100;
-const SLACK_SECONDS = 0.5;
-const MAX_CORRECTIONS = 2;
-/** Multiplied by the corrections made so far. */
-const CORRECTION_SPACING_MS = 300;
-const OWN_CORRECTION_SECONDS = 0.05;
+import { PAUSE_SEEK_CONSTANTS } from "./pauseSeekConstants";
 
 interface SeekRevertWatch {
   target: number;
@@ -25,7 +18,8 @@ export interface SeekRevertGuard {
 
 /** The upper bound grows with time, since the element may have played on. */
 const isNear = ({ target, at }: SeekRevertWatch, position: number, now: number) =>
-  position >= target - SLACK_SECONDS && position <= target + (now - at) / 1000 + SLACK_SECONDS;
+  position >= target - PAUSE_SEEK_CONSTANTS.revertSlackSeconds &&
+  position <= target + (now - at) / 1000 + PAUSE_SEEK_CONSTANTS.revertSlackSeconds;
 
 /**
  * Repeats a seek that the browser silently takes back shortly after it was made, as long as the element is
@@ -46,8 +40,13 @@ export function createSeekRevertGuard(
 
   function open(target: number, at: number, corrections: number): void {
     close();
-    watch = { target, at, corrections, notBefore: at + CORRECTION_SPACING_MS * corrections };
-    checks = setInterval(check, CHECK_INTERVAL_MS);
+    watch = {
+      target,
+      at,
+      corrections,
+      notBefore: at + PAUSE_SEEK_CONSTANTS.correctionSpacingMs * corrections,
+    };
+    checks = setInterval(check, PAUSE_SEEK_CONSTANTS.revertCheckMs);
   }
 
   /** Null when the room has moved elsewhere, which makes the element's new position legitimate. */
@@ -59,7 +58,7 @@ export function createSeekRevertGuard(
   function reseek({ target, at, corrections }: SeekRevertWatch, to: number, now: number): void {
     const count = corrections + 1;
     console.debug(
-      `[seek-revert] seek to ${target.toFixed(3)} s reverted to ${element.currentTime.toFixed(3)} s after ${(now - at).toFixed(0)} ms — re-seeking ${to.toFixed(3)} (${count}/${MAX_CORRECTIONS})`,
+      `[seek-revert] seek to ${target.toFixed(3)} s reverted to ${element.currentTime.toFixed(3)} s after ${(now - at).toFixed(0)} ms — re-seeking ${to.toFixed(3)} (${count}/${PAUSE_SEEK_CONSTANTS.maxCorrections})`,
     );
     pendingCorrection = { target: to, count };
     close();
@@ -70,12 +69,12 @@ export function createSeekRevertGuard(
     if (!watch) return;
     const now = performance.now();
     const position = element.currentTime;
-    const isExpired = now - watch.at > WATCH_MS;
+    const isExpired = now - watch.at > PAUSE_SEEK_CONSTANTS.revertWatchMs;
     if (!isExpired && isNear(watch, position, now)) return;
     const to = isExpired ? null : stillExpected(watch, now);
     if (to === null) {
       close();
-    } else if (watch.corrections >= MAX_CORRECTIONS) {
+    } else if (watch.corrections >= PAUSE_SEEK_CONSTANTS.maxCorrections) {
       console.debug(
         `[seek-revert] seek to ${watch.target.toFixed(3)} s still reverted (${position.toFixed(3)} s) — giving up`,
       );
@@ -91,13 +90,15 @@ export function createSeekRevertGuard(
     const position = element.currentTime;
     const correction = pendingCorrection;
     pendingCorrection = null;
-    if (correction && Math.abs(position - correction.target) <= OWN_CORRECTION_SECONDS) {
+    if (correction && Math.abs(position - correction.target) <= PAUSE_SEEK_CONSTANTS.ownCorrectionSeconds) {
       open(position, now, correction.count);
       return;
     }
     const to = watch && !isNear(watch, position, now) ? stillExpected(watch, now) : null;
-    if (!watch || to === null || Math.abs(to - position) <= SLACK_SECONDS) open(position, now, 0);
-    else if (watch.corrections < MAX_CORRECTIONS && now >= watch.notBefore) reseek(watch, to, now);
+    if (!watch || to === null || Math.abs(to - position) <= PAUSE_SEEK_CONSTANTS.revertSlackSeconds)
+      open(position, now, 0);
+    else if (watch.corrections < PAUSE_SEEK_CONSTANTS.maxCorrections && now >= watch.notBefore)
+      reseek(watch, to, now);
     else close();
   }
 

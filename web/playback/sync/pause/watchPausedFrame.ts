@@ -1,12 +1,7 @@
 import { listen } from "../../../lib/listen";
 import { frameDurationOr } from "./pausePositionTracker";
+import { PAUSE_SEEK_CONSTANTS } from "./pauseSeekConstants";
 import { createSeekRevertGuard } from "./seekRevertGuard";
-
-const FRAME_WAIT_MS = 300;
-/** Enough for the browser to take it as a new seek, too little to leave the frame. */
-const RESEEK_NUDGE_FRAMES = 0.05;
-const PLAYING_OVERSHOOT_SECONDS = 1;
-const OWN_RESEEK_SECONDS = 0.001;
 
 interface PausedFrameWatch {
   target: number;
@@ -52,7 +47,7 @@ export function watchPausedFrame(element: HTMLVideoElement, deps: PausedFrameDep
       seeked &&
       !element.paused &&
       mediaTime > target &&
-      (mediaTime - target <= PLAYING_OVERSHOOT_SECONDS || isMovingOn);
+      (mediaTime - target <= PAUSE_SEEK_CONSTANTS.playingOvershootSeconds || isMovingOn);
     if (Math.abs(target - mediaTime) < frameDuration() || isPlayingPast) settle();
     else frameRequest = element.requestVideoFrameCallback(onFrame);
   }
@@ -67,7 +62,7 @@ export function watchPausedFrame(element: HTMLVideoElement, deps: PausedFrameDep
       console.debug(`[paused-frame] still no frame at ${at} after the re-seek (last presented ${last})`);
       return;
     }
-    ownTarget = target + RESEEK_NUDGE_FRAMES * frameDuration();
+    ownTarget = target + PAUSE_SEEK_CONSTANTS.reseekNudgeFrames * frameDuration();
     console.debug(
       `[paused-frame] no frame at ${at} presented (last ${last}) — re-seeking ${ownTarget.toFixed(4)}`,
     );
@@ -77,7 +72,7 @@ export function watchPausedFrame(element: HTMLVideoElement, deps: PausedFrameDep
   function awaitFrame(): void {
     if (!watch?.seeked || !element.paused) return;
     clearTimeout(timer);
-    timer = setTimeout(onNoFrame, FRAME_WAIT_MS);
+    timer = setTimeout(onNoFrame, PAUSE_SEEK_CONSTANTS.frameWaitMs);
   }
 
   const stopListening = listen(element, {
@@ -86,7 +81,8 @@ export function watchPausedFrame(element: HTMLVideoElement, deps: PausedFrameDep
       if (!element.requestVideoFrameCallback) return;
       clearTimeout(timer);
       const target = element.currentTime;
-      const retry = ownTarget !== null && Math.abs(target - ownTarget) <= OWN_RESEEK_SECONDS;
+      const retry =
+        ownTarget !== null && Math.abs(target - ownTarget) <= PAUSE_SEEK_CONSTANTS.ownReseekSeconds;
       ownTarget = null;
       watch = { target, seeked: false, retry, seen: null };
       frameRequest ??= element.requestVideoFrameCallback(onFrame);
