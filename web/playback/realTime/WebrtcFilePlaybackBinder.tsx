@@ -1,14 +1,7 @@
-import { type RefObject, useEffect } from "react";
 import { useAtomValue } from "../../stores/sharedStore";
 import { WebRTCStreamController } from "../controls/seekBar/WebRTCStreamController";
-import { installPressTracking } from "../sync/playbackPress";
-import { getPlaybackRecordChannel } from "../sync/playbackRecordChannel";
 import { webrtcFileControlsAtom, webrtcFilePlaybackStateAtom } from "../sync/playbackState";
-import { runWebrtcFilePlayback, type WebrtcFilePlaybackDeps } from "./webrtcFilePlayback";
-
-interface WebrtcFileRoom extends Pick<WebrtcFilePlaybackDeps, "roomId" | "overlay"> {
-  videoRef: RefObject<HTMLVideoElement | null>;
-}
+import { useWebrtcFilePlayback, type WebrtcFileRoom } from "./useWebrtcFilePlayback";
 
 /** Ties the stage to the room's real-time file. */
 export function WebrtcFilePlaybackBinder(room: WebrtcFileRoom) {
@@ -31,14 +24,4 @@ export function WebrtcFileSeekBar({ roomId, ...seekBar }: WebrtcFileSeekBarProps
   return (
     <WebRTCStreamController roomId={roomId} record={record} duration={duration} onSeek={seek} {...seekBar} />
   );
-}
-
-function useWebrtcFilePlayback({ roomId, overlay, videoRef }: WebrtcFileRoom): void {
-  useEffect(() => {
-    installPressTracking(document);
-    const ending = new AbortController();
-    const channel = getPlaybackRecordChannel();
-    runWebrtcFilePlayback({ roomId, channel, overlay, getVideo: () => videoRef.current }, ending.signal);
-    return () => ending.abort();
-  }, [roomId, overlay, videoRef]);
 }

@@ -1,6 +1,13 @@
 import { clamp } from "../../lib/numbers";
 import { EngineLoop } from "../engine/engineLoop";
-import type { PlaybackEngineEffect, PlaybackEngineState } from "../engine/reducer/engineState";
+import {
+  type PlaybackEngineCommand,
+  type PlaybackEngineEffect,
+  type PlaybackEngineSnapshot,
+  type PlaybackEngineState,
+  type PlaybackEngineView,
+  playbackView,
+} from "../engine/reducer/engineState";
 import {
   clampBeforeEnd,
   DEFAULT_FRAME_DURATION,
@@ -39,11 +46,23 @@ export interface WebrtcControllerInput {
   heldFramePts(): number | null | undefined;
 }
 
+/** `view` and `state` are those of the moment at which they are read. */
+export interface PlaybackController {
+  controller: PlaybackControls;
+  readonly view: PlaybackEngineView;
+  readonly state: PlaybackEngineState;
+  hydrate(snapshot: PlaybackEngineSnapshot | null): void;
+  frame(pts: number): void;
+  dispatch(command: PlaybackEngineCommand): void;
+  /** Returns the unsubscribe function. */
+  subscribe(listener: () => void): () => void;
+}
+
 /**
  * Runs the playback engine for a file that arrives as live video. There is no local player to drive: the
  * engine tells the room, covers the video while it is paused, and learns its position from the frames shown.
  */
-export function runPlaybackController(input: WebrtcControllerInput, signal: AbortSignal) {
+export function runPlaybackController(input: WebrtcControllerInput, signal: AbortSignal): PlaybackController {
   const { port } = input;
   const engine = new EngineLoop("webrtc", runEffect);
   const landing = watchLanding(input);
@@ -87,7 +106,7 @@ export function runPlaybackController(input: WebrtcControllerInput, signal: Abor
     clearTimeout(seekFallback);
   });
 
-  const controls: PlaybackControls = {
+  const controller: PlaybackControls = {
     play: () => engine.dispatch({ t: "play" }),
     pause: () => engine.dispatch({ t: "pause" }),
     seek: (to) => engine.dispatch({ t: "seek", to }),
@@ -95,7 +114,19 @@ export function runPlaybackController(input: WebrtcControllerInput, signal: Abor
     previous: (to) => engine.dispatch({ t: "previous", to }),
     loop: (on) => engine.dispatch({ t: "loop", on }),
   };
-  return { engine, controls };
+  return {
+    controller,
+    get view() {
+      return playbackView(engine.state);
+    },
+    get state() {
+      return engine.state;
+    },
+    hydrate: (snapshot) => engine.dispatch({ t: "hydrate", snapshot }),
+    frame: (pts) => engine.dispatch({ t: "frame", pts }),
+    dispatch: (command) => engine.dispatch(command),
+    subscribe: (listener) => engine.subscribe(listener),
+  };
 }
 
 export function displayPositionOf({ seek, anchor, media }: PlaybackEngineState): number {
@@ -140,8 +171,10 @@ function watchLanding(input: WebrtcControllerInput) {
 
     const held = input.heldFramePts();
     const isHeld = held === undefined || (held !== null && showsTarget(held));
-    const obstacle = showsTarget(pts) ? !isHeld && "held" : "displayed";
-    const reason = obstacle ? `${obstacle} frame not the paused one` : "refresh";
+    const obstacle = showsTarget(pts)
+      ? !isHeld && "held frame not the paused one"
+      : "displayed frame not the paused one";
+    const reason = obstacle || "refresh";
     const heldText = held === undefined ? "unknown" : (held?.toFixed(3) ?? "none");
     const line = `[landing] ${reason}: target ${target.toFixed(3)} displayed ${pts.toFixed(3)} held ${heldText} fps ${fps || "-"}`;
     if (line !== lastLine) console.debug(line);

@@ -13,7 +13,8 @@ import {
   webrtcFileControlsAtom,
   webrtcFilePlaybackStateAtom,
 } from "../sync/playbackState";
-import { runWebrtcFilePlayback } from "./webrtcFilePlayback";
+import { runPlaybackController } from "./playbackController";
+import { openWebrtcFile } from "./webrtcFilePlayback";
 
 const ROOM = "71";
 const FPS = 25;
@@ -66,7 +67,8 @@ async function watch(position: number, fields: Partial<PlaybackRecord> = {}) {
     },
   };
   const ending = new AbortController();
-  runWebrtcFilePlayback({ roomId: ROOM, channel, overlay, getVideo: () => null }, ending.signal);
+  const file = openWebrtcFile({ roomId: ROOM, channel, overlay, getVideo: () => null });
+  ending.signal.addEventListener("abort", file.bind(runPlaybackController(file.input, ending.signal)));
 
   installPressTracking(document);
   const button = document.body.appendChild(document.createElement("button"));

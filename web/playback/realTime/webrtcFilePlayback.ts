@@ -5,7 +5,7 @@ import { PlaybackCommand } from "../../stores/vocabulary";
 import type { PausedFrameOverlay } from "../controls/pause/pausedFrameOverlay";
 import { currentElementFramePts } from "../controls/pause/pressedFrames";
 import { runPlaybackTelemetry } from "../engine/playbackTelemetry";
-import { type ControlEffect, playbackView } from "../engine/reducer/engineState";
+import type { ControlEffect } from "../engine/reducer/engineState";
 import { isAtRest } from "../engine/restOnAnchor";
 import { readFrameDurations } from "../sync/frameMath";
 import { type PlaybackAnalyticsContext, withPlaybackAnalytics } from "../sync/playbackAnalytics";
@@ -25,7 +25,7 @@ import {
 import { createWebRtcPlayerAdapter, type WebRtcPlayerAdapter } from "../sync/playerAdapter";
 import { buildPlaybackCommand, reconcilePlaybackRecord } from "../sync/reconcilePlaybackRecord";
 import { isServerClockSynced, serverNow } from "../sync/serverClock";
-import { displayPositionOf, runPlaybackController } from "./playbackController";
+import { displayPositionOf, type PlaybackController, type WebrtcControllerInput } from "./playbackController";
 import { findPressedFrame, pauseCommandFromPressedFrame, pressedOverlayImage } from "./pressedPause";
 import { getWebFileFramePath } from "./webFileFramePath";
 import { WebrtcFilePort } from "./webrtcFilePort";
@@ -47,8 +47,8 @@ const IDLE_CONTROLS = withPlaybackAnalytics(NOOP_PLAYBACK_CONTROLS, () => ({
 export const isWebrtcFileRecord = (record: PlaybackRecord | null): record is PlaybackRecord =>
   record?.pipe === "webrtc" && record.kind === "file";
 
-/** Follows and steers one room's real-time file until the signal aborts. The stage and the bar read its atoms. */
-export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: AbortSignal): void {
+/** One room's real-time file: what its controller needs, and what ties that to the room. */
+export function openWebrtcFile(deps: WebrtcFilePlaybackDeps) {
   const { roomId, channel, overlay, getVideo } = deps;
   const store = channel.store(roomId);
   const heldRecord = () => (isWebrtcFileRecord(store.get()) ? store.get() : null);
@@ -60,19 +60,17 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
   };
 
   const port = new WebrtcFilePort(roomId, getCurrentPlaybackPosition);
-  const { engine, controls } = runPlaybackController(
-    {
-      port,
-      enterPausedOverlay: () => overlay.enterPausedOverlay(pressedOverlayImage(roomId, recordPausedAt())),
-      exitPausedOverlay: overlay.exitPausedOverlay,
-      refreshPausedOverlay: () => overlay.refreshPausedOverlay({ uncover: frameLog()?.wantsFrameClock() }),
-      recordPausedAt,
-      displayedFrame: () => displayedFrameOf(roomId),
-      frameDurations: () => readFrameDurations(reportedState()),
-      heldFramePts: () => currentElementFramePts(getVideo(), frameLog()),
-    },
-    signal,
-  );
+  const input: WebrtcControllerInput = {
+    port,
+    enterPausedOverlay: () => overlay.enterPausedOverlay(pressedOverlayImage(roomId, recordPausedAt())),
+    exitPausedOverlay: overlay.exitPausedOverlay,
+    refreshPausedOverlay: () => overlay.refreshPausedOverlay({ uncover: frameLog()?.wantsFrameClock() }),
+    recordPausedAt,
+    displayedFrame: () => displayedFrameOf(roomId),
+    frameDurations: () => readFrameDurations(reportedState()),
+    heldFramePts: () => currentElementFramePts(getVideo(), frameLog()),
+  };
+  let playback: PlaybackController;
 
   // ---- from the room
 
@@ -105,7 +103,7 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
     noteEcho(record);
     if (!previous) seed();
     if (isWebrtcFileRecord(record)) {
-      const { intent, seek } = engine.state;
+      const { intent, seek } = playback.state;
       const local = {
         intentPlay: intent.play,
         seekOpen: seek.kind !== "none",
@@ -114,7 +112,7 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
         selfPausePos,
       };
       const options = { synced: isServerClockSynced() };
-      engine.dispatch({
+      playback.dispatch({
         t: "echo",
         ...reconcilePlaybackRecord(record, previous, local, serverNow(), options),
       });
@@ -157,6 +155,7 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
     };
   }
 
+  let isClosed = false;
   let chain = Promise.resolve();
   function send({ control, videoTime, intent }: ControlEffect): void {
     const build =
@@ -169,7 +168,7 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
       const { ack } = await channel.control(roomId, command);
       selfPausePos = undefined;
       // The engine has acted already, and no record will come to correct it.
-      if (!ack?.ok && chain === step && !signal.aborted) follow(store.get(), null);
+      if (!ack?.ok && chain === step && !isClosed) follow(store.get(), null);
     });
     chain = step;
   }
@@ -177,8 +176,8 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
   // ---- to the page
 
   function publish(): void {
-    const { state } = engine;
-    const { displayIntentPlay: isPlaying, isBuffering, controlsDisabled, loop } = playbackView(state);
+    const { state, view } = playback;
+    const { displayIntentPlay: isPlaying, isBuffering, controlsDisabled, loop } = view;
     const record = heldRecord() ?? undefined;
     playbackRegistry.time[roomId] = displayPositionOf(state);
     if (state.media.duration > 0) playbackRegistry.duration[roomId] = state.media.duration;
@@ -205,30 +204,36 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
   const analyticsContext = () =>
     webrtcFileAnalyticsContext(roomId, sharedStore.get(publisherRoomIdAtom), heldRecord());
 
-  port.setRecordControl(send);
-  sharedStore.set(webrtcFileControlsAtom, withPlaybackAnalytics(controls, analyticsContext));
-  const stops = [
-    engine.subscribe(publish),
-    store.subscribe(
-      ({ record, previous }) => follow(record, previous),
-      () => {
-        noteEcho(null);
-        publish();
-      },
-    ),
-    sharedStore.sub(roomPlaybackStatesAtom, followDuration),
-    channel.watch(roomId),
-    runPlaybackTelemetry({ pipeline: "webrtc-file", store, shown }),
-  ];
-  follow(store.get(), null);
+  /** Follows and steers the room. The stage and the bar read its atoms. Returns the function that ends it. */
+  function bind(controller: PlaybackController): () => void {
+    playback = controller;
+    port.setRecordControl(send);
+    sharedStore.set(webrtcFileControlsAtom, withPlaybackAnalytics(playback.controller, analyticsContext));
+    const stops = [
+      playback.subscribe(publish),
+      store.subscribe(
+        ({ record, previous }) => follow(record, previous),
+        () => {
+          noteEcho(null);
+          publish();
+        },
+      ),
+      sharedStore.sub(roomPlaybackStatesAtom, followDuration),
+      channel.watch(roomId),
+      runPlaybackTelemetry({ pipeline: "webrtc-file", store, shown }),
+    ];
+    follow(store.get(), null);
+    return () => {
+      isClosed = true;
+      for (const stop of stops) stop();
+      port.dispose();
+      adaptVideo(null);
+      sharedStore.set(webrtcFileControlsAtom, IDLE_CONTROLS);
+      sharedStore.set(webrtcFilePlaybackStateAtom, null);
+    };
+  }
 
-  signal.addEventListener("abort", () => {
-    for (const stop of stops) stop();
-    port.dispose();
-    adaptVideo(null);
-    sharedStore.set(webrtcFileControlsAtom, IDLE_CONTROLS);
-    sharedStore.set(webrtcFilePlaybackStateAtom, null);
-  });
+  return { input, bind };
 }
 
 function webrtcFileAnalyticsContext(
