@@ -1,5 +1,5 @@
 import { TriangleAlert } from "lucide-react";
-import { type RefObject, useEffect, useMemo, useRef, useState } from "react";
+import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { usePlaybackCookieRefresher } from "../api/usePlaybackCookieRefresher";
 import { listen } from "../lib/listen";
 import { captureRoomThumbnailLoop, removeRoomThumbnail } from "../overlays/previewThumbnail";
@@ -44,8 +44,10 @@ interface DAMVideoPlayerProps {
   videoRef: RefObject<HTMLVideoElement | null>;
   client: DAMClient;
   isMuted: boolean;
-  /** Shows the seek bar of a file. */
+  /** Shows the seek bar of a file, provided that the viewer may see one. */
   showOverlay?: boolean;
+  canControlDAM?: boolean;
+  controllerDisabled?: boolean;
   controllerReadOnly?: boolean;
   renderMarkers?: SeekBarProps["renderMarkers"];
   isMarked?: boolean;
@@ -61,12 +63,13 @@ interface DAMVideoPlayerProps {
 
 /** Plays a buffered file or screenshare in step with its room, or says why it cannot. */
 export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
-  const { videoRef, client, isMuted, showOverlay, controllerReadOnly } = props;
+  const { videoRef, client, isMuted, showOverlay = false, canControlDAM = false } = props;
   const { onPlaybackFailedChange, onObstacleChange, onTooSlowChange } = props;
   const latest = useRef(props);
   latest.current = props;
   // The player reads the room's position from the runtime, which needs the player.
   const runtimeRef = useRef<PlayerRuntime>(null);
+  const refreshMediaReportRef = useRef<(() => void) | null>(null);
   const [state, setState] = useState(INITIAL_PLAYER_STATE);
   const player = useMemo(
     () =>
@@ -76,6 +79,7 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
         ignoreElementEvents: () => runtimeRef.current?.ignoreElementEvents(),
         onChange: (change) => setState((held) => withChange(held, change)),
         onVideoHasData: () => latest.current.onVideoHasData(),
+        onReceivedMediaChange: () => refreshMediaReportRef.current?.(),
         onSourceReplaced: () => latest.current.onBufferingChange?.(false),
       }),
     [client],
@@ -126,7 +130,8 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
     roomPlayhead: runtime.roomPlayhead,
   });
   useScreenshareAudio(videoRef, client, player.port, manifestUrl, state.generation);
-  useReceivedMediaReport(client.roomId, state.receivedMedia);
+  const getRoomId = useCallback(() => client.roomId, [client]);
+  useReceivedMediaReport(hlsPortRef, getRoomId, refreshMediaReportRef);
   usePlaybackCookieRefresher();
   useUploadCompleteHandler(client);
 
@@ -204,8 +209,9 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
             videoRef={videoRef}
             client={client}
             controller={controller}
-            readOnly={controllerReadOnly}
-            isHidden={!showOverlay}
+            disabled={props.controllerDisabled}
+            readOnly={props.controllerReadOnly}
+            isHidden={!showOverlay || !canControlDAM}
             renderMarkers={props.renderMarkers}
             isMarked={props.isMarked}
           />

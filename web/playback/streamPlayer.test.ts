@@ -52,6 +52,7 @@ function mount(client: DAMClient, position = 0) {
     onChange: (change) => Object.assign(state, change),
     ignoreElementEvents: () => undefined,
     onVideoHasData() {},
+    onReceivedMediaChange() {},
     onSourceReplaced() {},
   });
   players.push(player);

@@ -9,7 +9,6 @@ import {
 } from "../api/playbackAuth";
 import { isMeetOnSafari } from "../api/requestPlatform";
 import { announceRoom, withViewerParams } from "../api/viewerParams";
-import type { HlsLevelFacts } from "../media/info/receivedMedia";
 import { isFramed, isManagedMediaSourceOnly } from "../platform/platform";
 import { reportedPath } from "../platform/redactUrl";
 import { onMissedEvents } from "../realtime/socket";
@@ -55,7 +54,6 @@ export interface StreamPlayerState {
   frameBanner: boolean;
   /** The file loads more slowly than it plays. */
   isTooSlow: boolean;
-  receivedMedia?: HlsLevelFacts;
 }
 
 export const INITIAL_PLAYER_STATE: StreamPlayerState = {
@@ -74,6 +72,7 @@ export interface StreamPlayerDeps {
   ignoreElementEvents(): (() => void) | undefined;
   onChange(change: Partial<StreamPlayerState>): void;
   onVideoHasData(): void;
+  onReceivedMediaChange(): void;
   /** Another source took over the element. */
   onSourceReplaced(): void;
 }
@@ -108,7 +107,7 @@ export class StreamPlayer {
     private readonly deps: StreamPlayerDeps,
   ) {
     this.port = new HlsPort({
-      onReceivedMediaChange: () => deps.onChange({ receivedMedia: this.port.receivedMedia() }),
+      onReceivedMediaChange: () => deps.onReceivedMediaChange(),
       onFatalError: (error, errorCause) => {
         if (this.source) this.source.isShown = false;
         deps.onChange({ error, errorCause });

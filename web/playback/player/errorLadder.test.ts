@@ -46,7 +46,7 @@ function player({ lowLatency = false, forensic = false } = {}) {
   });
   function fail(error: Partial<ErrorData>, thenMs = 3000) {
     ladder.handle(
-      { hls, video, lowLatency, forensic } as unknown as FailingPlayer,
+      { hls, video, isLowLatency: lowLatency, forensic } as unknown as FailingPlayer,
       { fatal: true, ...error } as ErrorData,
     );
     vi.advanceTimersByTime(thenMs);

@@ -71,7 +71,7 @@ export interface ErrorLadderDeps {
 export interface FailingPlayer {
   hls: Hls;
   video: HTMLMediaElement;
-  lowLatency: boolean;
+  isLowLatency: boolean;
   forensic: boolean;
 }
 
@@ -86,9 +86,10 @@ export class ErrorLadder {
     ErrorData["details"],
     { url: string | undefined; startedAt: number; lastRetryAt: number }
   >();
-  private networkWindow:
-    | { url: string | undefined; startedAt: number; lastNetworkErrorAt: number }
-    | undefined;
+  /** While network errors follow each other; undefined otherwise. */
+  private networkErrorWindowStartedAt: number | undefined;
+  private networkErrorWindowUrl: string | undefined;
+  private lastNetworkErrorAt = NEVER;
   private lastTrackedErrorDetail: string | undefined;
   private lastTrackedErrorAt = NEVER;
 
@@ -99,7 +100,7 @@ export class ErrorLadder {
   }
 
   clearErrorState(): void {
-    this.networkWindow = undefined;
+    this.networkErrorWindowStartedAt = undefined;
     this.noteNewInstance();
   }
 
@@ -108,11 +109,12 @@ export class ErrorLadder {
     this.endOfStreamProbed = false;
     this.mediaErrorRecoveryStep = 0;
     this.lastMediaErrorAt = NEVER;
-    if (this.networkWindow?.url !== this.deps.getCurrentManifestUrl()) this.networkWindow = undefined;
+    if (this.networkErrorWindowUrl !== this.deps.getCurrentManifestUrl())
+      this.networkErrorWindowStartedAt = undefined;
   }
 
   noteFragmentLoaded(): void {
-    this.networkWindow = undefined;
+    this.networkErrorWindowStartedAt = undefined;
     this.endOfStreamProbed = false;
   }
 
@@ -133,7 +135,7 @@ export class ErrorLadder {
     const code = error.response?.code;
     const isNetwork = type === ErrorTypes.NETWORK_ERROR;
     const hasData = player.video.readyState > ReadyState.NOTHING;
-    if (player.lowLatency && isNetwork && hasData && (code === 404 || code === 500)) {
+    if (player.isLowLatency && isNetwork && hasData && (code === 404 || code === 500)) {
       console.info(`[DAMVideoPlayer] Screenshare ended (${code} on ${details}) — stopping playback`);
       this.probeEndOfStream(player.hls);
       return;
@@ -205,7 +207,7 @@ export class ErrorLadder {
   }
 
   private recoverFromNetworkError(
-    { hls, video, lowLatency }: FailingPlayer,
+    { hls, video, isLowLatency }: FailingPlayer,
     error: ErrorData,
     { reloadSource, isAwaited = false }: { reloadSource: boolean; isAwaited?: boolean },
   ): void {
@@ -214,16 +216,14 @@ export class ErrorLadder {
     this.clearRecoveryTimeout();
     // The service may have been renewed, and its nodes have to learn of the viewer again.
     this.licenseSeries.clear();
-    if (!this.networkWindow || now - this.networkWindow.lastNetworkErrorAt > NETWORK_ERROR_WINDOW_MS) {
-      this.networkWindow = {
-        url: this.deps.getCurrentManifestUrl(),
-        startedAt: now,
-        lastNetworkErrorAt: now,
-      };
+    if (now - this.lastNetworkErrorAt > NETWORK_ERROR_WINDOW_MS) this.networkErrorWindowStartedAt = undefined;
+    if (this.networkErrorWindowStartedAt === undefined) {
+      this.networkErrorWindowStartedAt = now;
+      this.networkErrorWindowUrl = this.deps.getCurrentManifestUrl();
     }
-    this.networkWindow.lastNetworkErrorAt = now;
-    const hasPersisted = now - this.networkWindow.startedAt > NETWORK_ERROR_WINDOW_MS;
-    const keepsBuffer = !lowLatency && video.readyState > ReadyState.NOTHING && isMissedRefresh(error);
+    this.lastNetworkErrorAt = now;
+    const hasPersisted = now - this.networkErrorWindowStartedAt > NETWORK_ERROR_WINDOW_MS;
+    const keepsBuffer = !isLowLatency && video.readyState > ReadyState.NOTHING && isMissedRefresh(error);
     const playsOn = keepsBuffer && video.readyState >= ReadyState.FUTURE_DATA;
     const isShown = hasPersisted && !isAwaited && !playsOn;
     if (isShown) {
@@ -238,11 +238,11 @@ export class ErrorLadder {
       if (!url) return;
       // Reloading empties the element, and would return it to where this instance once started.
       const hasPosition = video.readyState > ReadyState.NOTHING || video.currentTime > 0;
-      if (!lowLatency && hasPosition) hls.config.startPosition = video.currentTime;
+      if (!isLowLatency && hasPosition) hls.config.startPosition = video.currentTime;
       if (reloadSource && (isShown || !keepsBuffer)) hls.loadSource(url);
       hls.startLoad(hls.config.startPosition);
     };
-    const isQuick = lowLatency && !hasPersisted;
+    const isQuick = isLowLatency && !hasPersisted;
     const soonMs = isQuick ? LOW_LATENCY_NETWORK_RETRY_MS : NETWORK_RETRY_MS;
     this.recoveryTimeout = setTimeout(retry, isShown ? SHOWN_ERROR_RETRY_MS : soonMs);
   }

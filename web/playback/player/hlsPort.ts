@@ -53,7 +53,7 @@ export interface HlsPortOptions {
 interface Player {
   hls: Hls;
   video: HTMLVideoElement;
-  lowLatency: boolean;
+  isLowLatency: boolean;
   forensic: boolean;
   drmConfig: DrmConfig | undefined;
   createdAt: number;
@@ -104,7 +104,7 @@ export class HlsPort {
     const player = {
       hls,
       video,
-      lowLatency,
+      isLowLatency: lowLatency,
       forensic,
       drmConfig,
       createdAt: performance.now(),
@@ -216,7 +216,7 @@ export class HlsPort {
   }
 
   private wire(player: Player, options: HlsPortOptions): void {
-    const { hls, video, lowLatency, drmConfig, reporter } = player;
+    const { hls, video, isLowLatency, drmConfig, reporter } = player;
     const { signal } = player.lifetime;
     const { getErrorContext, onReceivedMediaChange } = this.callbacks;
     const isFairplayMse = Boolean(options.fairplayMse && drmConfig?.fairplay);
@@ -232,14 +232,14 @@ export class HlsPort {
     // hls.js has ignored a playlist that arrived before its media source was open, and would start loading only with its
     // next tick, up to 100 ms later. Once only: after a recovery it goes on where it was.
     hls.once(Hls.Events.MEDIA_ATTACHED, () => {
-      if (!lowLatency && hls.levels.length > 0) hls.startLoad(hls.config.startPosition);
+      if (!isLowLatency && hls.levels.length > 0) hls.startLoad(hls.config.startPosition);
     });
     hls.on(Hls.Events.KEY_LOADED, (_, { keyInfo }) => {
       if (keySystemOfKeyFormat(keyInfo.decryptdata.keyFormat) === "playready") capPlayReadyRate(hls);
     });
     video.addEventListener("resize", onReceivedMediaChange, { signal });
     trackHlsPlayback(hls, reporter, {
-      lowLatency,
+      lowLatency: isLowLatency,
       drm: drmConfig !== undefined,
       drmSystemUsed: isFairplayMse ? "fairplay" : undefined,
       getContext: getErrorContext,
@@ -248,7 +248,7 @@ export class HlsPort {
     if (isFairplayMse) attachFairplayDiagnostics(hls, video, signal);
     followMediaOffset(hls, video, options.measureMediaOffset);
 
-    if (lowLatency) {
+    if (isLowLatency) {
       const detach = attachLiveEdgeController(hls, video, { onJump: () => noteLiveJump(reporter.qos) });
       signal.addEventListener("abort", detach);
       const latencyTimer = setInterval(() => logLatency(hls, video), LATENCY_LOG_INTERVAL_MS);

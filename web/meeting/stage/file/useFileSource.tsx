@@ -82,6 +82,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
         onObstacleChange={setObstructed}
         onTooSlowChange={setTooSlow}
         showOverlay={showOverlay}
+        canControlDAM={showOverlay}
         controllerReadOnly={lacksPlaybackControl}
         isMarked={watermarks[client.roomId] !== undefined}
         renderMarkers={({ duration, hidePreview }) =>

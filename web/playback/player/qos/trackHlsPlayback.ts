@@ -18,11 +18,16 @@ interface HlsPlaybackOptions {
 
 /** Feeds the reporter's session with what an hls.js instance reports, for as long as the instance lives. */
 export function trackHlsPlayback(hls: Hls, reporter: PlaybackReporter, options: HlsPlaybackOptions): void {
+  trackPlayback(hls, reporter, options);
+  trackDelivery(hls, reporter, options);
+}
+
+/** What plays: the session, its renditions and its protection. */
+function trackPlayback(hls: Hls, reporter: PlaybackReporter, options: HlsPlaybackOptions): void {
   const { lowLatency, drm, getContext, onMediaChange } = options;
   let { drmSystemUsed } = options;
   let lastLevel: number | undefined;
 
-  hls.on(Hls.Events.MANIFEST_LOADING, () => reporter.noteManifestRequested());
   hls.on(Hls.Events.MANIFEST_PARSED, (_, manifest) => {
     const context = getContext();
     const drmSystems = drmSystemUsed ? [drmSystemUsed] : [];
@@ -54,6 +59,15 @@ export function trackHlsPlayback(hls: Hls, reporter: PlaybackReporter, options: 
     if (reporter.session) reporter.session.description.drmSystems = [system];
     rememberDeliveryInfo(getContext(), { drmSystem: drmSystemUsed });
   });
+}
+
+/** How it arrives. */
+function trackDelivery(
+  hls: Hls,
+  reporter: PlaybackReporter,
+  { lowLatency, onMediaChange }: HlsPlaybackOptions,
+): void {
+  hls.on(Hls.Events.MANIFEST_LOADING, () => reporter.noteManifestRequested());
   hls.on(Hls.Events.FRAG_LOADED, (_, { frag, networkDetails }) => {
     if (frag.type !== "main") return;
     noteFragmentLoaded(reporter.qos, frag.stats, frag.duration, cdnCacheResult(networkDetails), Date.now());
