@@ -15,13 +15,13 @@ const PLAYREADY_SYSTEM_ID = "9a04f07998404286ab92e65be0885f95";
 /** "transient" may succeed a moment later; "failed" never will. */
 type SessionTest = "ok" | "failed" | "transient";
 
-const result: { supported?: boolean; keySystem?: HardwareKeySystem } = {};
+const hardwareDrmProbeResult: { supported?: boolean; keySystem?: HardwareKeySystem } = {};
 let running: Promise<boolean> | undefined;
 
-export const isHardwareDrmSupported = (): boolean => result.supported === true;
+export const isHardwareDrmSupported = (): boolean => hardwareDrmProbeResult.supported === true;
 
 export const detectedHardwareKeySystem = (): HardwareKeySystem | undefined =>
-  result.supported ? result.keySystem : undefined;
+  hardwareDrmProbeResult.supported ? hardwareDrmProbeResult.keySystem : undefined;
 
 function requestAccess(keySystem: string, robustness?: string): Promise<MediaKeySystemAccess> {
   const videoCapabilities = [{ contentType: VIDEO, ...(robustness && { robustness }) }];
@@ -74,8 +74,8 @@ async function probePlayReadySession(access: MediaKeySystemAccess): Promise<Sess
 }
 
 function found(keySystem: HardwareKeySystem): true {
-  result.supported = true;
-  result.keySystem = keySystem;
+  hardwareDrmProbeResult.supported = true;
+  hardwareDrmProbeResult.keySystem = keySystem;
   return true;
 }
 
@@ -99,7 +99,7 @@ async function probe(): Promise<boolean> {
     await requestAccess("com.widevine.alpha", "HW_SECURE_ALL");
     return found("widevine");
   } catch (error) {
-    if (isNotSupported(error) && !mayChange) result.supported = false;
+    if (isNotSupported(error) && !mayChange) hardwareDrmProbeResult.supported = false;
     return false;
   }
 }
@@ -107,14 +107,15 @@ async function probe(): Promise<boolean> {
 /** A failure may be temporary, and a viewer whose device is called unable gets no video. */
 async function probeTwice(): Promise<boolean> {
   const isFound = await probe();
-  if (isFound || result.supported === false) return isFound;
+  if (isFound || hardwareDrmProbeResult.supported === false) return isFound;
   await delay(RETRY_MS);
   return probe();
 }
 
 /** Whether this device can keep protected frames inside its hardware. Never rejects. */
 export function detectHardwareDrm(): Promise<boolean> {
-  if (result.supported !== undefined) return Promise.resolve(result.supported);
+  if (hardwareDrmProbeResult.supported !== undefined)
+    return Promise.resolve(hardwareDrmProbeResult.supported);
   if (typeof window === "undefined") return Promise.resolve(false);
   running ??= probeTwice().finally(() => {
     running = undefined;
