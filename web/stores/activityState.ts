@@ -1,5 +1,5 @@
 import type { StreamingStatus } from "../../src/shared/streamingStatus";
-import { browserStorage, tabStorage } from "../platform/browserStorage";
+import { browserStorage, type PageStorage, tabStorage } from "../platform/browserStorage";
 import { getDesktopBridge } from "../platform/getDesktopBridge";
 import type { PipelineName, SelectedSource } from "./selectedSource";
 import { atom } from "./sharedStore";
@@ -100,12 +100,12 @@ export const isStartPendingAtom = atom(false);
 const PUBLISHER_ROOM_KEY = "publisher-room-id";
 
 /** The desktop app finds a publish left behind at its next launch; in a browser it ends with the tab. */
-function roomStorage() {
+function roomStorage(): PageStorage {
   return getDesktopBridge() ? browserStorage : tabStorage;
 }
 
-export function getStoredPublisherRoomId(): string | null {
-  return roomStorage().read(PUBLISHER_ROOM_KEY);
+export function getStoredPublisherRoomId(storage = roomStorage()): string | null {
+  return storage.read(PUBLISHER_ROOM_KEY);
 }
 
 export function storePublisherRoomId(roomId: string | null): void {

@@ -80,12 +80,12 @@ export const isFileOnAirAtom = atom((get) => {
 export const shownSourceAtom = atom((get) => get(presentedSourceAtom) ?? get(selectedSourceAtom));
 
 /** Something else is on its way to the viewers, in place of what they see. Stop ends both. */
-export const isSwitchingAtom = atom((get) => get(presentationAtom).phase === "switching");
+export const isSwitchingAtomRead = atom((get) => get(presentationAtom).phase === "switching");
 
 /** A pipeline presents, or is about to: Stop ends it, and so would a reload. */
 export const isPresentingAtom = atom((get) => {
   const presentation = get(presentationAtom);
-  return get(isSwitchingAtom) || (presentation.phase !== "idle" && presentation.pipeline !== null);
+  return get(isSwitchingAtomRead) || (presentation.phase !== "idle" && presentation.pipeline !== null);
 });
 
 /** What is chosen now goes live at once, in place of what is presented. After the press of Stop it does not. */
@@ -107,7 +107,7 @@ export const isNothingEndingAtom = atom((get) => get(presentationAtom).phase !==
 /** Viewers see something. A switch passes through a moment in which they don't, and counts too. */
 export const isPresentationShownAtom = atom((get) => {
   const presentation = get(presentationAtom);
-  return get(isSwitchingAtom) || (presentation.phase !== "idle" && presentation.isSeen);
+  return get(isSwitchingAtomRead) || (presentation.phase !== "idle" && presentation.isSeen);
 });
 
 /** From the press of Start until all has ended. */

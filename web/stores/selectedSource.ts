@@ -95,9 +95,9 @@ export type SelectedPipeline = (typeof PIPELINE_OF)[SourceType];
 export const pipelineOf = ({ type }: SelectedSource): SelectedPipeline => PIPELINE_OF[type];
 
 /** What tells a source from others of its kind. */
-const ID_OF: Record<SourceType, (source: SelectedSource) => string | number | undefined> = {
-  screen: ({ displayId }) => displayId,
-  window: ({ windowId }) => windowId,
+const ID_OF: Record<SourceType, (source: SelectedSource) => string | undefined> = {
+  screen: ({ displayId }) => (displayId === undefined ? undefined : `d${displayId}`),
+  window: ({ windowId }) => (windowId === undefined ? undefined : `w${windowId}`),
   premiere: () => undefined,
   file: ({ filePath }) => filePath,
   dam: ({ damFile }) => damFile?.assetId,
@@ -105,9 +105,15 @@ const ID_OF: Record<SourceType, (source: SelectedSource) => string | number | un
   screenshare: () => undefined,
 };
 
-/** Whatever else is known of them. */
+/** The same for a source as long as it is the same one, whatever else becomes known of it. */
+export function sourceKey(source: SelectedSource | null): string | null {
+  if (!source) return null;
+  const id = ID_OF[source.type](source);
+  return id === undefined ? source.type : `${source.type}:${id}`;
+}
+
 export const isSameSource = (one: SelectedSource, other: SelectedSource): boolean =>
-  one.type === other.type && ID_OF[one.type](one) === ID_OF[other.type](other);
+  sourceKey(one) === sourceKey(other);
 
 export const selectedSourceAtom = atom<SelectedSource | null>(null);
 export const selectedSourceTypeAtom = atom((get) => get(selectedSourceAtom)?.type ?? "");

@@ -297,7 +297,7 @@ it("never starts the window that the engine still holds in place of a missing fi
   await toggleStreaming();
   expect(log).toEqual([
     "error: File not found",
-    expect.stringMatching(/^error: Couldn’t start presenting .*File not found$/s),
+    expect.stringMatching(/^error: Failed to toggle stream: File not found /),
   ]);
 });
 

@@ -101,3 +101,5 @@ export function setWatermark(text: string, positionX = 0.5, positionY = 0.85, si
   toast.dismiss(GONE_NOTICE);
   mixpanelService.track(MixpanelEvent.DesktopSetWatermark, { text });
 }
+
+export const useSetWatermark = (): typeof setWatermark => setWatermark;

@@ -29,7 +29,7 @@ async function findRoute(): Promise<PublishRoute> {
 const controlRoom = (roomId: string, command: ControlBody) =>
   void getPlaybackRecordChannel().control(roomId, command);
 
-/** Presenting, for components and plain functions alike. */
+/** Presenting, for plain functions. Components have `useStreaming`. */
 export const streaming = {
   ...createStreaming({
     engine: () => getDesktopBridge()?.streaming,
@@ -53,13 +53,6 @@ export const streaming = {
   }),
   setWatermark,
 };
-
-/**
- * Moves a file between real-time and buffered delivery, for components.
- *
- * @public
- */
-export const useSwitchMode = (): typeof streaming.switchMode => streaming.switchMode;
 
 onSeatEnd((end) => void streaming.end(end));
 

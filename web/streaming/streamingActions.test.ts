@@ -30,9 +30,8 @@ const UNPROTECTED = {
   forensicEntitled: true,
 };
 
-/** The reason stands below the next step. */
 const startFailed = (reason: string) =>
-  `error: Couldn’t start presenting / Press Start presenting to try again. If it keeps happening, contact support.\n${reason}`;
+  `error: Failed to toggle stream: ${reason} / Press Start presenting to try again. If it keeps happening, contact support.`;
 const room = () => sharedStore.get(publisherRoomIdAtom);
 const isWaiting = () => sharedStore.get(streamingLoadingAtom).isLoading;
 

@@ -6,8 +6,8 @@ import { delay } from "../lib/delay";
 import { errorMessage } from "../lib/errorMessage";
 import { baseFileName } from "../lib/fileNames";
 import { areRulesCurrentAtom } from "../policy/missedRules";
-import { publisherRoomIdAtom, streamingStatusAtom } from "../stores/activityState";
-import { isSwitchingAtom } from "../stores/presentation";
+import { isJanusPublishingAtom, publisherRoomIdAtom, streamingStatusAtom } from "../stores/activityState";
+import { isSwitchingAtomRead } from "../stores/presentation";
 import { type PipelineName, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { atom, sharedStore, untilTrue } from "../stores/sharedStore";
 import { ConnectionStatus } from "../stores/vocabulary";
@@ -18,17 +18,16 @@ import { SurfacedStreamingError } from "./seat/publisherSeat";
 import { isNativePublishActiveAtom } from "./store/liveState";
 import { beginWork, callOffChanges, type Work } from "./store/presentationWork";
 import { isStoppedByHandAtom } from "./store/streamingState";
-import { dismissInterruption, START_AGAIN_TEXT, START_FAILED_TITLE } from "./store/streamNotices";
+import { dismissInterruption, START_AGAIN_TEXT } from "./store/streamNotices";
 import { isStartDeclined } from "./streamingErrors";
 
 const SWITCH_FAILED_TITLE = "Stream switch failed";
+const STOP_AGAIN_TEXT = "Press Stop presenting to try again.";
 const LASTING_FAULT_TEXT = "If it keeps happening, contact support.";
-/** Each with the next step. */
-const START_FAILED_TEXTS = [START_FAILED_TITLE, `${START_AGAIN_TEXT} ${LASTING_FAULT_TEXT}`] as const;
-const STOP_FAILED_TEXTS = [
-  "Couldn’t stop presenting",
-  `Press Stop presenting to try again. ${LASTING_FAULT_TEXT}`,
-] as const;
+
+/** What the gateway says when a stop and a start overlap. 426 is its code for a room that isn't there. */
+const JANUS_RACE =
+  /no such room|timeout waiting for room join|error setting ice locally|code:\s*426\b|\w\(426\)\w/i;
 
 /** A start that has its seat is live by then, or hardly ever. */
 const SEATED_START_MS = 3_000;
@@ -73,9 +72,10 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
   let starting: Start | undefined;
   let settled: Promise<unknown> = Promise.resolve();
 
-  /** Completes quietly when a stop came in between. */
-  function startStreaming(request: StartRequest = {}): Promise<void> {
-    const { isRestart = false, pipeline, film, openLate } = request;
+  /** Completes quietly when a stop came in between. `true` stands for a restart. */
+  function startStreaming(request: StartRequest | boolean = {}): Promise<void> {
+    const options = typeof request === "boolean" ? { isRestart: request } : request;
+    const { isRestart = false, pipeline, film, openLate } = options;
     if (starting) return starting.done;
     dismissInterruption();
     sharedStore.set(isStoppedByHandAtom, false);
@@ -211,22 +211,24 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     const roomId = sharedStore.get(publisherRoomIdAtom);
     const source = sharedStore.get(selectedSourceAtom);
     // Between the two presentations of a switch, none is live.
-    const isLive = pipelines.live() !== undefined || sharedStore.get(isSwitchingAtom);
+    const isLive = pipelines.live() !== undefined || sharedStore.get(isSwitchingAtomRead);
     dismissInterruption();
     try {
       await (isLive ? stopStreaming() : startStreaming(request));
     } catch (error) {
+      const text = errorMessage(error, "Unknown error");
       // The presenter has gone on: the stop of the former presentation is no longer what they look at.
       const isOvertaken = isLive && starting !== undefined;
-      if (!isOvertaken && isWorthShowing(error)) {
-        const [title, nextStep] = isLive ? STOP_FAILED_TEXTS : START_FAILED_TEXTS;
-        // The reason is written for support.
-        deps.showError(title, `${nextStep}\n${errorMessage(error, "Unknown error")}`);
+      // Nothing is lost then: it is live all the same, or about to be.
+      const isHarmless =
+        JANUS_RACE.test(text) && (starting !== undefined || sharedStore.get(isJanusPublishingAtom));
+      if (!isOvertaken && !isHarmless && isWorthShowing(error)) {
+        const nextStep = isLive ? STOP_AGAIN_TEXT : START_AGAIN_TEXT;
+        deps.showError(`Failed to toggle stream: ${text}`, `${nextStep} ${LASTING_FAULT_TEXT}`);
       }
       if (isStartDeclined(error)) return;
       console.error("[toggleStreaming] Failed to toggle stream:", error);
       const tag = getPublishFailureTag(error);
-      const text = errorMessage(error, "Unknown error");
       const fileName = baseFileName(source?.filePath);
       trackPublishFailure({
         ...selectedSourceAnalyticsProps(source),

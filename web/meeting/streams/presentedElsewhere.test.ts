@@ -6,7 +6,7 @@ import { userCell } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
 import { ownSeat } from "../../streaming/seat/ownSeat";
-import { pendingStopRecord } from "../../streaming/store/publisherRecords";
+import { markPublisherStopPending } from "../../streaming/store/publisherRecords";
 import { findPresentedElsewhere, notePresentedHere } from "./presentedElsewhere";
 import { NO_STREAMS, withFullList } from "./streamList";
 import { changeStreamList } from "./streamsState";
@@ -47,7 +47,7 @@ test.each<[rule: string, isFound: boolean, presentedIn: string[], leave: () => v
     "a tab that was closed has given back the same room before",
     true,
     ["a"],
-    () => [pendingStopRecord.write("me's"), visit("a", ["me"])],
+    () => [markPublisherStopPending("me's"), visit("a", ["me"])],
   ],
   [
     "the page is about to give its seat back",

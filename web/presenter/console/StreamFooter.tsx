@@ -9,14 +9,15 @@ import { ProtectionWait } from "../../sources/controls/ProtectionWait";
 import { pipePhasesAtom } from "../../sources/controls/pipePhases";
 import { isStartPendingAtom, streamingLoadingAtom } from "../../stores/activityState";
 import { isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
-import { isPresentingAtom, isSwitchingAtom } from "../../stores/presentation";
+import { isPresentingAtom, isSwitchingAtomRead } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { ConnectionStatus, DamType } from "../../stores/vocabulary";
 import { recoverFromOutage, stopForOutage } from "../../streaming/desktop/consoleLifetime";
 import { selectionObstacleAtom } from "../../streaming/protectionBlock";
-import { streaming } from "../../streaming/streaming";
+import { whipToNativeSwitchingAtom } from "../../streaming/store/liveState";
+import { useStreaming } from "../../streaming/useStreaming";
 import { PresentButton } from "../../ui/PresentButton";
 import { useInternetStatus } from "../../ui/useInternetStatus";
 import { isEngineAwaitedAtom } from "../preview/engineReadiness";
@@ -41,12 +42,8 @@ const isSelectionPresentableAtom = atom((get) => {
   return source !== null;
 });
 
-function stop(): void {
-  mixpanelService.track(MixpanelEvent.DesktopStreamToggle, { action: "stop" });
-  void streaming.toggleStreaming();
-}
-
 export function StreamFooter() {
+  const { toggleStreaming } = useStreaming();
   const isEngineAwaited = useAtomValue(isEngineAwaitedAtom);
   const loading = useAtomValue(streamingLoadingAtom);
   const isLive = useAtomValue(isPresentingAtom);
@@ -65,9 +62,15 @@ export function StreamFooter() {
   const isPicking = useAtomValue(isPickingCaptureAtom);
   const busyPhase = combinePipePhases([
     ...useAtomValue(pipePhasesAtom),
+    { pipe: "switch", phase: useAtomValue(whipToNativeSwitchingAtom) ? "switching" : null },
     { pipe: "store", phase: isStarting && loading.direction === "stopping" ? null : loading.direction },
     { pipe: "pending", phase: isStarting ? "starting" : null },
   ]);
+
+  function stop(): void {
+    mixpanelService.track(MixpanelEvent.DesktopStreamToggle, { action: "stop" });
+    void toggleStreaming();
+  }
 
   return (
     <>
@@ -80,7 +83,7 @@ export function StreamFooter() {
         isStreaming={isLive}
         isLoading={loading.isLoading || busyPhase !== null || isCutOff}
         loadingDirection={isCutOff ? null : busyPhase}
-        isSwitching={useAtomValue(isSwitchingAtom)}
+        isSwitching={useAtomValue(isSwitchingAtomRead)}
         hasSource={hasSource}
         isOffline={isCutOff}
         // A running presentation can be ended whatever has become of its source.

@@ -1,20 +1,16 @@
 import { useState } from "react";
-import { type ChosenMirisAsset, MirisAssetDialog } from "../../scene3d/account/MirisAssetDialog";
+import { MirisAssetDialog } from "../../scene3d/account/MirisAssetDialog";
 import { useMirisConnection } from "../../sources/cloud/connection/mirisConnection";
 import { isReplaceableAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
-import { SourceType } from "../../stores/vocabulary";
-import { streaming } from "../../streaming/streaming";
+import { useSelectMirisSource } from "../../streaming/useStreaming";
 import { Spinner } from "../../ui/Spinner";
 import { MirisConnectForm } from "./MirisConnectForm";
-
-function select({ id, name }: ChosenMirisAsset): void {
-  void streaming.selectSource({ type: SourceType.Miris, mirisAssetUuid: id, mirisAssetName: name });
-}
 
 /** Connects a Miris account, and then offers its scenes. */
 export default function MirisIntegrationPanel({ onClose }: { onClose: () => void }) {
   const { loading, authenticated } = useMirisConnection();
+  const { selectMirisSource } = useSelectMirisSource();
   const presentsAtOnce = useAtomValue(isReplaceableAtom);
   const [hasConnected, setConnected] = useState(false);
   // What the dialog disconnects stays open there, to be connected again.
@@ -30,7 +26,7 @@ export default function MirisIntegrationPanel({ onClose }: { onClose: () => void
           open
           presentsAtOnce={presentsAtOnce}
           onOpenChange={(isOpen) => isOpen || onClose()}
-          onConfirm={select}
+          onConfirm={({ id, name }) => void selectMirisSource({ mirisAssetUuid: id, mirisAssetName: name })}
         />
       )}
     </>

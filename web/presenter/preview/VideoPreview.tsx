@@ -8,7 +8,7 @@ import { isPresentationShownAtom, shownSourceAtom } from "../../stores/presentat
 import { pipelineOf, type SelectedPipeline } from "../../stores/selectedSource";
 import { useAtomValue } from "../../stores/sharedStore";
 import { isCaptureSourceType, SourceType } from "../../stores/vocabulary";
-import { playbackStateAtom, previewEnabledAtom } from "../../streaming/store/streamingState";
+import { playbackStateAtom, previewEnabledAtomRead } from "../../streaming/store/streamingState";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { useBufferedPreview } from "./buffered/useBufferedPreview";
 import { useEnginePreview } from "./engine/useEnginePreview";
@@ -43,7 +43,7 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
   const isLoading = useAtomValue(isStreamingLoadingAtom);
   const shown = useAtomValue(shownSourceAtom);
   const isTurned = shown !== null && IS_TURNED[pipelineOf(shown)];
-  const isOn = (useAtomValue(previewEnabledAtom) && !isLive) || isTurned;
+  const isOn = (useAtomValue(previewEnabledAtomRead) && !isLive) || isTurned;
   // The computer plays a window's sound already. A second time it would be an echo, also for the call.
   const isCaptured = isCaptureSourceType(shown?.type);
   const volume = usePreviewVolume({ videoRef, previewEnabled: isOn && !isCaptured });

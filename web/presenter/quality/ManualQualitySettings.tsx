@@ -1,5 +1,9 @@
 import type { ReactNode } from "react";
+import { nativeStreamAnalyticsProps } from "../../analytics/nativePublishProps";
 import { fpsLabel, mediaResolutionLabel } from "../../media/info/mediaLabels";
+import { mediaInfoFromNativeStatus } from "../../media/info/publisherMediaInfo";
+import { streamingStatusAtom } from "../../stores/activityState";
+import { useAtomValue } from "../../stores/sharedStore";
 import { Quality } from "../../stores/vocabulary";
 import type { StreamFps } from "../../streaming/store/streamingState";
 import { ChoiceGroup } from "../../ui/ChoiceGroup";
@@ -20,11 +24,12 @@ function Group({ label, children }: { label: string; children: ReactNode }) {
 
 export function ManualQualitySettings() {
   const { source, ...manual } = useManualQuality();
+  const mediaInfo = mediaInfoFromNativeStatus(useAtomValue(streamingStatusAtom), nativeStreamAnalyticsProps);
   const isSizeKnown = source.width > 0 && source.height > 0;
 
   return (
     <div className="flex flex-col gap-3">
-      <StreamInfoLines />
+      <StreamInfoLines {...mediaInfo} />
       <Group label="Resolution">
         <ChoiceGroup
           label="Resolution"

@@ -1,5 +1,5 @@
 import { useAtomValue } from "../../stores/sharedStore";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { useStreamingStoreActions } from "../../streaming/useStreaming";
 import { InfoTooltip } from "../../ui/InfoTooltip";
 import { Toggle } from "../../ui/Toggle";
 import { isQualityAutomaticAtom } from "./automaticQuality";
@@ -7,6 +7,7 @@ import { ManualQualitySettings } from "./ManualQualitySettings";
 
 export function QualitySettingsPanel() {
   const isAutomatic = useAtomValue(isQualityAutomaticAtom);
+  const { setAutoDetectSettings } = useStreamingStoreActions();
   return (
     <section aria-label="Settings" className="flex flex-col gap-3">
       <h2 className="text-body-md font-semibold">Settings</h2>
@@ -17,7 +18,7 @@ export function QualitySettingsPanel() {
           size="small"
           ariaLabel="Auto-detect best settings"
           checked={isAutomatic}
-          onChange={streamingStoreActions.setAutoDetectSettings}
+          onChange={setAutoDetectSettings}
           className="ml-auto"
         />
       </div>

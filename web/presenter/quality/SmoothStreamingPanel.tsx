@@ -7,7 +7,7 @@ import { QUALITY_LIMITATION_NOTES } from "../../stores/qualityLimitation";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
-import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { useStreamingStoreActions } from "../../streaming/useStreaming";
 import { Accordion, AccordionContent, AccordionItem, AccordionTrigger } from "../../ui/Accordion";
 import { LearnMoreNote } from "../../ui/LearnMoreNote";
 import { StatusDot } from "../../ui/StatusDot";
@@ -63,22 +63,23 @@ export function SmoothStreamingPanel({ className }: { className?: string }) {
   const { nextMode, setMode, bufferFiles } = useFileBufferMode();
   // While live the switch shows, and sets, the mode of the next presentation.
   const isRealTime = nextMode === FileBufferMode.MANUAL;
-  const { buffering } = useBufferingState();
+  const { bufferingPhase, bufferingPercent = 100 } = useBufferingState();
   const isEngineLive = useAtomValue(isNativePublishActiveAtom);
   const limitation = useAtomValue(streamingStatusAtom).publisherStats?.qualityLimitationReason;
   const isForced = useAtomValue(forcedFileBufferModeAtom) !== null;
   const isBusy = useAtomValue(isBufferingBusyAtom);
   const isAutomatic = useAtomValue(isQualityAutomaticAtom);
+  const { setAutoDetectSettings } = useStreamingStoreActions();
   const isChoiceOffered = useAtomValue(isQualityChoiceOfferedAtom);
 
   return (
     <div className={className}>
-      {buffering && (
+      {bufferingPhase && (
         <StatusCard
           title="Buffering"
-          label={buffering.phase === "failed" ? "Failed" : `${buffering.percent ?? 100}%`}
-          tone={buffering.phase === "failed" ? "danger" : "success"}
-          note={BUFFERING_NOTES[buffering.phase]}
+          label={bufferingPhase === "failed" ? "Failed" : `${bufferingPercent}%`}
+          tone={bufferingPhase === "failed" ? "danger" : "success"}
+          note={BUFFERING_NOTES[bufferingPhase]}
         />
       )}
       {isEngineLive && (
@@ -109,7 +110,7 @@ export function SmoothStreamingPanel({ className }: { className?: string }) {
               title="Auto-detect best settings"
               checked={isAutomatic}
               disabled={!isChoiceOffered}
-              onChange={streamingStoreActions.setAutoDetectSettings}
+              onChange={setAutoDetectSettings}
             >
               <LearnMoreNote className="mt-2">
                 Automatically sets presentation quality based on your video source and bandwidth. This option

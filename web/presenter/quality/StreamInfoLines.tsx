@@ -1,17 +1,12 @@
 import { AudioLines, Video } from "lucide-react";
-import { nativeStreamAnalyticsProps } from "../../analytics/nativePublishProps";
 import { audioInfoLabel, videoInfoLabel } from "../../media/info/mediaLabels";
-import { type MediaSide, mediaInfoFromNativeStatus } from "../../media/info/publisherMediaInfo";
-import { streamingStatusAtom } from "../../stores/activityState";
-import { useAtomValue } from "../../stores/sharedStore";
+import type { MediaSide, PublisherMediaInfo } from "../../media/info/publisherMediaInfo";
 
 /** What comes out of the source, and what of it is sent. */
-export function StreamInfoLines() {
-  const status = useAtomValue(streamingStatusAtom);
-  const info = mediaInfoFromNativeStatus(status, nativeStreamAnalyticsProps);
+export function StreamInfoLines({ source, sending }: PublisherMediaInfo) {
   const sides = [
-    { name: "Source", lines: linesOf(info?.source) },
-    { name: "Sending", lines: linesOf(info?.sending) },
+    { name: "Source", lines: linesOf(source) },
+    { name: "Sending", lines: linesOf(sending) },
   ].filter(({ lines }) => lines.length > 0);
   if (sides.length === 0) return null;
 

@@ -2,7 +2,7 @@ import { FileBufferMode } from "../../policy/bufferModes";
 import { fileBufferModeAtom } from "../../policy/bufferState";
 import { shownSourceAtom } from "../../stores/presentation";
 import { atom } from "../../stores/sharedStore";
-import { autoDetectSettingsAtom } from "../../streaming/store/streamingState";
+import { autoDetectSettingsAtomRead } from "../../streaming/store/streamingState";
 
 /** The choice can be switched off only for real-time streams. Premiere always is one, and has controls of its own. */
 export const isQualityChoiceOfferedAtom = atom(
@@ -11,5 +11,5 @@ export const isQualityChoiceOfferedAtom = atom(
 
 /** The quality follows the source and the connection. */
 export const isQualityAutomaticAtom = atom(
-  (get) => get(autoDetectSettingsAtom) || !get(isQualityChoiceOfferedAtom),
+  (get) => get(autoDetectSettingsAtomRead) || !get(isQualityChoiceOfferedAtom),
 );

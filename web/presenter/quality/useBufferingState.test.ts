@@ -10,7 +10,7 @@ const CHANNEL = { assetId: "mp-1", damType: "mediapackage", sourceDamType: "box"
 
 function Row() {
   const upload = useUploadOf(sharedStore.get(selectedSourceAtom));
-  return `${useBufferingState().buffering?.phase}, protected: ${upload?.useDrm}`;
+  return `${useBufferingState().bufferingPhase}, protected: ${upload?.useDrm}`;
 }
 
 it.each<[copy: string, file: Partial<SelectedDamFile>, item: Partial<UploadQueueItem>, row: string]>([

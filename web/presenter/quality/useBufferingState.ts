@@ -1,11 +1,12 @@
 import { findUploadOf } from "../../ingest/upload/queue/uploadQueue";
 import { cloudProviderOf } from "../../stores/cloudProviders";
 import { ingestProgressPercent, isPlayableWhileIngesting } from "../../stores/mediaPackageProgress";
-import { shownSourceAtom } from "../../stores/presentation";
-import { isRealTimeFile, type SelectedSource } from "../../stores/selectedSource";
+import { isSwitchingAtomRead, shownSourceAtom } from "../../stores/presentation";
+import { fileNameOf, isRealTimeFile, type SelectedSource } from "../../stores/selectedSource";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
-import { DamType } from "../../stores/vocabulary";
+import { DamType, StreamMode } from "../../stores/vocabulary";
+import { perFileStreamModesAtom, streamModeAtomRead } from "../../streaming/store/streamingState";
 
 export interface Buffering {
   /** "processing" is playable already. */
@@ -13,13 +14,27 @@ export interface Buffering {
   percent?: number;
 }
 
-/** How far the buffering of the shown source has come, if it is being buffered. */
-export function useBufferingState(): { buffering?: Buffering } {
+/** How the shown source reaches the viewers, and how far its buffering has come. */
+export function useBufferingState() {
   const source = useAtomValue(shownSourceAtom);
   const upload = useUploadOf(source);
   const channel = useAtomValue(channelBufferingAtom);
   const isChannel = source?.damFile?.damType === DamType.MEDIAPACKAGE;
-  return { buffering: isChannel ? channel : upload && bufferingOfUpload(upload) };
+  const buffering = isChannel ? channel : upload && bufferingOfUpload(upload);
+  const streamMode = useAtomValue(streamModeAtomRead);
+  const fileMode = source?.damFile ? StreamMode.DAM : StreamMode.WebRTC;
+  return {
+    streamMode,
+    activeFileMode: source ? fileMode : streamMode,
+    isBuffered: streamMode === StreamMode.DAM,
+    isSwitching: useAtomValue(isSwitchingAtomRead),
+    currentFileName: fileNameOf(source),
+    /** Undefined if nothing is being buffered. */
+    bufferingPhase: buffering?.phase,
+    bufferingPercent: buffering?.percent,
+    isReadyWhileBuffering: buffering?.phase === "processing",
+    perFileStreamModes: useAtomValue(perFileStreamModesAtom),
+  };
 }
 
 /** The queue's entry of a file. */

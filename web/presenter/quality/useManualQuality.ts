@@ -6,9 +6,9 @@ import { streamingStatusAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
 import type { Quality } from "../../stores/vocabulary";
 import {
-  currentFpsAtom,
-  currentQualityAtom,
-  currentResolutionAtom,
+  currentFpsAtomRead,
+  currentQualityAtomRead,
+  currentResolutionAtomRead,
   hdrEnabledAtom,
   type StreamFps,
   type StreamResolution,
@@ -30,9 +30,9 @@ function useChosenOutput() {
     sourceHeight = 0,
     sourceFps = 0,
   } = useAtomValue(streamingStatusAtom).source?.video ?? {};
-  const resolution = useAtomValue(currentResolutionAtom);
-  const fps = useAtomValue(currentFpsAtom);
-  const quality = useAtomValue(currentQualityAtom);
+  const resolution = useAtomValue(currentResolutionAtomRead);
+  const fps = useAtomValue(currentFpsAtomRead);
+  const quality = useAtomValue(currentQualityAtomRead);
 
   // The engine counts anew after each change of its source, and reports no rate meanwhile.
   const lastFps = useRef(0);

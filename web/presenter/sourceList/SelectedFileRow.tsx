@@ -9,12 +9,12 @@ import { cloudProviderOf } from "../../stores/cloudProviders";
 import { fileNameOf, type SelectedSource } from "../../stores/selectedSource";
 import { useAtomValue } from "../../stores/sharedStore";
 import { spriteUrlsAtom } from "../../stores/uploadQueueState";
-import { DamType } from "../../stores/vocabulary";
+import { DamType, StreamMode } from "../../stores/vocabulary";
 import { FileName } from "../../ui/FileName";
 import { ListTile } from "../../ui/ListRow";
 import { LockGlyph } from "../../ui/LockGlyph";
 import { StatusDot } from "../../ui/StatusDot";
-import { useUploadOf } from "../quality/useBufferingState";
+import { useBufferingState, useUploadOf } from "../quality/useBufferingState";
 import { SelectedRow, type SelectedRowProps } from "./SelectedRow";
 
 /** The selected file, while no list has a row for it. */
@@ -24,7 +24,7 @@ export function SelectedFileRow({ source, obstacle, onClearSource }: SelectedRow
   const sprite = useAtomValue(spriteUrlsAtom).get(assetId ?? "");
   const upload = useUploadOf(source);
   const { thumbnailUrl, vttUrl } = [sprite, source, upload].find((one) => one?.thumbnailUrl) ?? {};
-  const corner = sourceStateBadge(source);
+  const corner = SourceStateBadge(source, useBufferingState().activeFileMode);
   // As in the lists, no thumbnail tells what a protected file shows.
   const isProtected = upload?.useDrm || isDrmMediaPackageAsset(assetId);
   return (
@@ -60,9 +60,9 @@ function fileFacts(source: SelectedSource): ReactNode {
 }
 
 /** A value and not a component: without a badge the tile has no corner at all. */
-function sourceStateBadge({ damFile }: SelectedSource): ReactNode {
+function SourceStateBadge({ damFile }: SelectedSource, activeFileMode: StreamMode): ReactNode {
   const provider = cloudProviderOf(damFile);
   if (provider) return <ProviderSourceIcon source={provider} />;
   if (damFile && damFile.damType !== DamType.LOCAL) return null;
-  return damFile ? <StatusDot tone="success" /> : <Zap size={10} aria-hidden />;
+  return activeFileMode === StreamMode.WebRTC ? <Zap size={10} aria-hidden /> : <StatusDot tone="success" />;
 }

@@ -2,8 +2,10 @@ import { ensurePlaybackCookie, setActivePlaybackScope } from "../../api/playback
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
+import { screenshareRoomIdAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
+import { registerOwnRoomIdGetter } from "../../streaming/seat/ownRooms";
 import { ownSeat } from "../../streaming/seat/ownSeat";
 import { onForeignClaim } from "../../streaming/seat/seatClaims";
 import { showPresentedCaptureEnded, showStreamLapsed } from "../../streaming/store/streamNotices";
@@ -49,6 +51,7 @@ export const screensharePublisher = createScreensharePublisher({
 });
 
 streaming.addPipeline(createScreensharePipeline(screensharePublisher));
+registerOwnRoomIdGetter(() => sharedStore.get(screenshareRoomIdAtom));
 
 const { noteOwnStart, letGo } = screensharePublisher;
 

@@ -1,6 +1,6 @@
 import { areRulesCurrentAtom } from "../../policy/missedRules";
 import { streamingLoadingAtom } from "../../stores/activityState";
-import { isPresentationShownAtom, isSwitchingAtom } from "../../stores/presentation";
+import { isPresentationShownAtom, isSwitchingAtomRead } from "../../stores/presentation";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 import type { FilmStart } from "../../streaming/pipelines/pipeline";
@@ -35,7 +35,7 @@ export function PresentFooter({ holdPreview }: PresentFooterProps) {
         isStreaming={isPresenting}
         isLoading={phase !== null}
         loadingDirection={phase}
-        isSwitching={useAtomValue(isSwitchingAtom)}
+        isSwitching={useAtomValue(isSwitchingAtomRead)}
         hasSource={hasSource || phase !== null}
         disabled={!(isPresenting || (hasSource && isProtectionKnown))}
         onClick={() => togglePresenting(holdPreview())}

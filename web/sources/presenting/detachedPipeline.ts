@@ -9,6 +9,7 @@ import {
 import { SEAT_RELEASE_WAIT_MS } from "../../stores/serviceDelays";
 import { atom, isTrueWithin, sharedStore, untilTrue } from "../../stores/sharedStore";
 import { askAtStart, type StartQuestion } from "../../streaming/seat/askAtStart";
+import { registerOwnRoomIdGetter } from "../../streaming/seat/ownRooms";
 import { ownSeat } from "../../streaming/seat/ownSeat";
 import { confirmLessProtected, webrtcError } from "../../streaming/seat/publisherSeat";
 import { sendWatermarkToNewRoom } from "../../streaming/setWatermark";
@@ -56,6 +57,7 @@ const detachedRoomAtom = atom((get) => {
   const roomId = get(ownBufferedScreenshareRoomIdAtom);
   return roomId === get(screenshareRoomIdAtom) || roomId === get(endedScreenshareRoomIdAtom) ? null : roomId;
 });
+registerOwnRoomIdGetter(() => sharedStore.get(detachedRoomAtom));
 export const isDetachedLiveAtom = atom((get) => get(detachedRoomAtom) !== null);
 export const isDetachedReadyAtom = atom((get) => get(captureStateAtom) === "ready");
 export const isDetachedReleasedAtom = atom((get) => get(captureStateAtom) === "released");

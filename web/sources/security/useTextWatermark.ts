@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { WatermarkSize } from "../../overlays/watermark/watermarkGeometry";
 import { sharedStore, useAtom, useAtomValue } from "../../stores/sharedStore";
-import { setWatermark } from "../../streaming/setWatermark";
+import { useSetWatermark } from "../../streaming/setWatermark";
 import {
   watermarkPositionAtom,
   watermarkSizeAtom,
@@ -16,6 +16,7 @@ const isShown = (text: string) => text.trim() !== "";
 
 /** The watermark as its form edits it; the presentation carries it at once. */
 export function useTextWatermark() {
+  const setWatermark = useSetWatermark();
   const storedText = useAtomValue(watermarkTextAtom);
   const [size, storeSize] = useAtom(watermarkSizeAtom);
   const [isOn, setOn] = useState(() => isShown(storedText));

@@ -2,6 +2,7 @@ import type { PublisherSeat } from "../../api/meetingApi";
 import { retryWithDelays } from "../../lib/retry";
 import type { PipelineName } from "../../stores/selectedSource";
 import { LONGEST_NOTICE_LAG_MS, NEW_NODE_MS, NOTICE_LAG_MS, SEAT_LIFE_MS } from "../../stores/serviceDelays";
+import { consumeSelfSeatReleaseGrace, markSelfSeatRelease } from "../store/streamingGuards";
 import { DEPLOYMENT_DELAYS_MS, isDeploying } from "./deployment";
 import {
   isListedAs,
@@ -43,6 +44,11 @@ const SUPPRESSED = {
   refusedLate: "[usePublisherReadyFailedHandler] Suppressing delayed self-inflicted seat_lost (grace)",
   share: "[WhipScreenshare] Ignoring server end of our share during a user stop/switch",
 };
+
+function suppress(how: "superseded" | "released"): void {
+  console.warn(SUPPRESSED[how]);
+  if (how === "superseded") markSelfSeatRelease();
+}
 
 export interface SeatEnd {
   record: SeatRecord;
@@ -270,7 +276,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     // Until then it may come from a node that doesn't know the seat yet.
     if (now() - record.refusedSince >= NEW_NODE_MS) end("refused", reason);
     else {
-      if (reason === "seat_lost") console.warn(SUPPRESSED.refusedLate);
+      if (reason === "seat_lost" && consumeSelfSeatReleaseGrace()) console.warn(SUPPRESSED.refusedLate);
       ask(record);
     }
   }
@@ -281,7 +287,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     if (held?.roomId !== roomId) return;
     if (cause || !isYoung(held)) end(how, cause);
     else {
-      console.warn(SUPPRESSED[how]);
+      suppress(how);
       held.doubt = how;
       held.listedAs = undefined;
       ask(held);
@@ -517,7 +523,7 @@ export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request
     }),
     takeEnd: unlessReplaced(takeEnd, ([roomId, how]) => {
       if (held?.roomId !== roomId) return;
-      console.warn(SUPPRESSED[how]);
+      suppress(how);
       if (held.pipeline === "screenshare") console.info(SUPPRESSED.share);
     }),
     /** The meeting of this connection doesn't show the presentation any more, and its lists don't name it. */

@@ -20,13 +20,14 @@ import { followAtom, sharedStore } from "../../stores/sharedStore";
 import { providePresentationEnd } from "../../stores/signOutCleaners";
 import { StreamMode } from "../../stores/vocabulary";
 import { forgetRoom } from "../store/presentationSetters";
-import { pendingStopRecord } from "../store/publisherRecords";
+import { clearPublisherStopPending, markPublisherStopPending } from "../store/publisherRecords";
 import { lastPresentedAtAtom } from "../store/recentPresenter";
 import { isStoppedByHandAtom } from "../store/streamingState";
 import { watchAudience } from "./audience";
 import { createHeldSeat, type SeatEnd } from "./heldSeat";
 import { keepPresenterScreenOn } from "./keepPresenterScreenOn";
 import { lockPublisherSeat } from "./lockPublisherSeat";
+import { isRoomOwnedByOtherLocalPublisher } from "./ownRooms";
 import { announceScreenshareClaim, onForeignClaim } from "./seatClaims";
 import { type ListedPresentation, listedSourceOf, type StoredSeat } from "./seatRecord";
 import { showSeatEnd } from "./showSeatEnd";
@@ -54,7 +55,8 @@ function storeSeat(seat: StoredSeat | null): void {
   const text = seat && JSON.stringify({ ...seat, path });
   seatStorage().write(SEAT_KEY, text);
   if (isMeetingClient) browserStorage.write(REJOIN_KEY, text);
-  pendingStopRecord.write(seat?.isStopped ? seat.roomId : null);
+  if (seat?.isStopped) markPublisherStopPending(seat.roomId);
+  else clearPublisherStopPending();
 }
 
 /** Whether a presentation that was left behind may go on here: the next meeting may be another customer's. */
@@ -68,6 +70,18 @@ let stopSending = (_end: SeatEnd): void => {};
 
 export function onSeatEnd(stop: typeof stopSending): void {
   stopSending = stop;
+}
+
+/** Returns whether it has ended what is sent. */
+type RefusalHandler = (end: SeatEnd) => boolean;
+let endRefused: RefusalHandler | null = null;
+
+/** The page ends by itself what the service refuses for good. Returns the function that leaves it to `onSeatEnd` again. */
+export function onSeatRefused(end: RefusalHandler): () => void {
+  endRefused = end;
+  return () => {
+    if (endRefused === end) endRefused = null;
+  };
 }
 
 const END_REASONS: Record<SeatEnd["how"], EndOptions["endReason"]> = {
@@ -118,7 +132,10 @@ export const ownSeat = createHeldSeat<PublisherSeatLock, ServiceEvents["publishe
     const extra = how === "released" ? endCauseProps({ cause: reason }) : undefined;
     endLivePublishes({ roomId: record.roomId, endReason, extra });
     showSeatEnd(end);
-    if (!end.isExplanation) stopSending(end);
+    if (end.isExplanation) return;
+    // What everybody has left is no refusal: the next start can be for others.
+    const isHandled = how === "refused" && reason !== "audience_gone" && endRefused?.(end);
+    if (!isHandled) stopSending(end);
   },
 });
 
@@ -131,7 +148,13 @@ export const listedPresentation = (entry: StreamEntry): ListedPresentation => ({
 
 const isOwn = ({ userId }: StreamEntry) => userId === sharedStore.get(currentUserIdAtom);
 
-hear(seatEvents, { "publisher-ready-failed": ownSeat.handlePublisherReadyFailed });
+hear(seatEvents, {
+  "publisher-ready-failed": (refusal) => {
+    const { roomId } = refusal;
+    if (roomId && isRoomOwnedByOtherLocalPublisher(roomId, ownSeat.record()?.roomId)) return;
+    ownSeat.handlePublisherReadyFailed(refusal);
+  },
+});
 hear(streamEvents, {
   "stream-started": (entry) => {
     if (isOwn(entry)) ownSeat.takeEntry(listedPresentation(entry));

@@ -6,6 +6,9 @@ import { isListedAs, type ListedPresentation, type SeatRecord, type StoredSeat }
 
 const LONGEST_RELEASE_MS = 10_000;
 
+/** The service has freed it before, or given it to another device. */
+const isSeatAlreadyReleased = isForbiddenOrNotFound;
+
 export interface SeatRelease {
   /** What kept the seat from being freed. Null also when it is another device's by now. */
   failure: unknown;
@@ -68,7 +71,7 @@ export function createSeatReleases({ now = Date.now, storage, ...deps }: SeatRel
   }
 
   /** For the next page, or the next launch. */
-  const markPublisherStopPending = ({ roomId, sources, connections }: StoredSeat) =>
+  const storeStopped = ({ roomId, sources, connections }: StoredSeat) =>
     storage.write({ roomId, sources, connections, isStopped: true });
 
   function connectionsOf(release: PendingRelease): (string | undefined)[] {
@@ -104,7 +107,7 @@ export function createSeatReleases({ now = Date.now, storage, ...deps }: SeatRel
         // Refused if the service knows the seat by another connection.
         if (apiErrorStatus(failure) !== 403) break;
       }
-      if (!failure || isForbiddenOrNotFound(failure)) {
+      if (!failure || isSeatAlreadyReleased(failure)) {
         if (release === pending) drop();
         return { failure: null, isFreed: !failure };
       }
@@ -140,12 +143,12 @@ export function createSeatReleases({ now = Date.now, storage, ...deps }: SeatRel
     },
 
     release(seat: EndedSeat, isUnloading?: boolean): Promise<SeatRelease> {
-      markPublisherStopPending(seat);
+      storeStopped(seat);
       return send(plan({ page: "this", seat }, seat.beatAt), isUnloading);
     },
     /** Later: by then it is told if another device has taken the seat over, and that was why the video broke off. */
     releaseLost(seat: EndedSeat): void {
-      markPublisherStopPending(seat);
+      storeStopped(seat);
       const heldBackUntil = now() + LONGEST_NOTICE_LAG_MS;
       const release = plan({ page: "this", seat, heldBackUntil }, seat.beatAt);
       setTimeout(() => {
@@ -158,7 +161,7 @@ export function createSeatReleases({ now = Date.now, storage, ...deps }: SeatRel
     },
     /** What the page before this one has left behind. */
     releaseLeftover(seat: StoredSeat): void {
-      if (!seat.isStopped) markPublisherStopPending(seat);
+      if (!seat.isStopped) storeStopped(seat);
       const release = plan({ page: "former", seat });
       setTimeout(() => release === pending && drop(), SEAT_LIFE_MS);
     },

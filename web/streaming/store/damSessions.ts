@@ -1,6 +1,9 @@
+import { heldRoomAtom } from "../../stores/activityState";
+import type { SelectedDamFile } from "../../stores/selectedSource";
 import { atom, type PrimitiveAtom, sharedStore } from "../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../stores/signOutCleaners";
-import { DamType } from "../../stores/vocabulary";
+import { DamType, SourceType } from "../../stores/vocabulary";
+import { setPresentedSource } from "./presentationSetters";
 
 function atomFamily<Value>(initial: Value): (damType: DamType) => PrimitiveAtom<Value> {
   const atoms = new Map<DamType, PrimitiveAtom<Value>>();
@@ -17,6 +20,17 @@ export const damTokenExpiryAtomFamily = atomFamily<number | null>(null);
 /** The provider has ended the session: the presenter has to connect again. */
 export const damAuthFailedAtomFamily = atomFamily(false);
 
+/** The held room alone says which file is presented: what it is asked for can't disagree. */
+function changePresentedFile(change: (file?: SelectedDamFile) => SelectedDamFile | null): void {
+  const held = sharedStore.get(heldRoomAtom);
+  if (!held) return;
+  const damFile = change(held.source?.damFile);
+  setPresentedSource(damFile ? { type: SourceType.DAM, damFile } : undefined);
+}
+
+const setPresentedAssetId = (assetId: string | null) =>
+  changePresentedFile((file) => (assetId ? { name: "", damType: DamType.LOCAL, ...file, assetId } : null));
+
 export const damSessionActions = {
   /** The service sends the expiry as a number or as its text. */
   setTokenExpiry(damType: DamType, expiresAt: number | string | null | undefined): void {
@@ -25,6 +39,10 @@ export const damSessionActions = {
   setAuthFailed(damType: DamType, hasFailed: boolean): void {
     sharedStore.set(damAuthFailedAtomFamily(damType), hasFailed);
   },
+  setActiveDAMAssetId: setPresentedAssetId,
+  setMeetingDAMAssetId: setPresentedAssetId,
+  setMeetingStreamDamType: (damType: DamType | null): void =>
+    changePresentedFile((file) => (damType && file ? { ...file, damType } : null)),
 };
 
 provideSignOutCleaner("damSessions", () => {

@@ -1,4 +1,5 @@
 import { type PresentationWork, workAtom } from "../../stores/activityState";
+import { isPresentingAtom } from "../../stores/presentation";
 import type { SelectedSource } from "../../stores/selectedSource";
 import { type Atom, isTrueWithin, sharedStore } from "../../stores/sharedStore";
 
@@ -38,6 +39,21 @@ export function beginWork(phase: PresentationWork["phase"], { isOfEngine = false
       end();
     },
   };
+}
+
+/** Begun by `setIsLoading`, which also ends it. What a pipeline does shows by itself. */
+let loading: { direction: PresentationWork["phase"]; work: Work } | undefined;
+
+export function setIsLoading(isLoading: boolean, direction?: PresentationWork["phase"]): void {
+  loading?.work.end();
+  loading = undefined;
+  if (!isLoading) return;
+  direction ??= sharedStore.get(isPresentingAtom) ? "stopping" : "starting";
+  loading = { direction, work: beginWork(direction) };
+}
+
+export function clearLoadingIfDirection(direction: PresentationWork["phase"]): void {
+  if (loading?.direction === direction) setIsLoading(false);
 }
 
 /** What was about to go live won't. `kept` is the switch that ends the former presentation itself. */

@@ -1,4 +1,4 @@
-import { browserStorage, tabStorage } from "../../platform/browserStorage";
+import { browserStorage, type PageStorage, tabStorage } from "../../platform/browserStorage";
 import type { SelectedDamFile } from "../../stores/selectedSource";
 import { type DamType, WATERMARK_KEY } from "../../stores/vocabulary";
 
@@ -10,8 +10,21 @@ function record(key: string, storage = browserStorage) {
   };
 }
 
+export const PUBLISHER_STOP_PENDING_KEY = "publisher-stop-pending";
+
 /** The room whose seat is being given back and not known to be free yet. */
-export const pendingStopRecord = record("publisher-stop-pending");
+export const getPendingPublisherStop = (storage: PageStorage = browserStorage): string | null =>
+  storage.read(PUBLISHER_STOP_PENDING_KEY);
+
+/** Returns whether this call has marked it. */
+export function markPublisherStopPending(roomId: string): boolean {
+  if (getPendingPublisherStop() === roomId) return false;
+  browserStorage.write(PUBLISHER_STOP_PENDING_KEY, roomId);
+  return getPendingPublisherStop() === roomId;
+}
+
+export const clearPublisherStopPending = (): void => browserStorage.write(PUBLISHER_STOP_PENDING_KEY, null);
+
 /** URL of the gateway that the presentation goes to. */
 export const serverUrlRecord = record("publisher-server-url");
 /** The protections that the presentation started with, separated by commas. */
@@ -26,9 +39,9 @@ export type BufferedSource = Pick<SelectedDamFile, "assetId" | "damType"> &
   Partial<Pick<SelectedDamFile, "name" | "sourceDamType" | "sourceAssetId" | "createdAt">>;
 
 /** The buffered file that this tab presents. It goes on after a reload, but not after the tab has closed. */
-export function getStoredBufferedSource(): BufferedSource | null {
+export function getStoredBufferedSource(storage: PageStorage = tabStorage): BufferedSource | null {
   try {
-    const source = JSON.parse(tabStorage.read(BUFFERED_SOURCE_KEY) ?? "");
+    const source = JSON.parse(storage.read(BUFFERED_SOURCE_KEY) ?? "");
     return typeof source.assetId === "string" && typeof source.damType === "string" ? source : null;
   } catch {
     return null;

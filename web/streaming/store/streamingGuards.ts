@@ -31,6 +31,31 @@ export function beginUserStop(): () => void {
   return end;
 }
 
+const resets = new Set<object>();
+/** @public */
+export const isStreamingResetInProgress = (): boolean => resets.size > 0;
+/** Returns the function that ends it. */
+export function beginStreamingReset(): () => void {
+  const reset = {};
+  resets.add(reset);
+  return () => void resets.delete(reset);
+}
+
+/** On the clock of `performance.now()`. */
+let selfReleaseDeadline = 0;
+
+/** The service reports an end that this page may have caused itself. It can refuse the seat for that a moment later. */
+export function markSelfSeatRelease(): void {
+  selfReleaseDeadline = performance.now() + OWN_STOP_GRACE_MS;
+}
+
+/** Whether a refusal can come from that. It counts for one. */
+export function consumeSelfSeatReleaseGrace(): boolean {
+  const isOpen = performance.now() < selfReleaseDeadline;
+  selfReleaseDeadline = 0;
+  return isOpen;
+}
+
 /** Wall-clock milliseconds; infinite while the engine's source is being set up again. */
 let hdrReinitDeadline = 0;
 

@@ -1,14 +1,23 @@
 import type { EnginePlayback } from "../../../src/shared/streamingStatus";
 import type { WatermarkPosition, WatermarkSize } from "../../overlays/watermark/watermarkGeometry";
-import { streamingStatusAtom } from "../../stores/activityState";
-import { selectedSourceAtom } from "../../stores/selectedSource";
-import { atom } from "../../stores/sharedStore";
+import { publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";
+import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
+import { type Atom, atom, type Getter, type sharedStore } from "../../stores/sharedStore";
+import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { ALLOWED_STREAM_MODES, ConnectionStatus, Quality, StreamMode } from "../../stores/vocabulary";
 
 /*
  * The page's model of presenting from the desktop, beside what web/stores/activityState holds for everybody.
- * The setters for other folders are in `streamingStoreActions`.
+ * The setters for other folders are in `streamingStoreActions`, and components that only show a value take its `...AtomRead`.
  */
+
+/** For a function that reads the store and must not change it. */
+export type StreamingStore = Pick<typeof sharedStore, "get">;
+
+const readOnly = <Value>(source: Atom<Value>) => atom((get) => get(source));
+
+/** @public */
+export const publisherRoomIdAtomRead = readOnly(publisherRoomIdAtom);
 
 /** Position and frame facts of a file that the engine plays. */
 export const playbackStateAtom = atom<EnginePlayback | null>({});
@@ -42,6 +51,38 @@ export const streamModeAtomRead = atom((get) => {
   return isAlwaysLive ? StreamMode.WebRTC : get(streamModeAtom);
 });
 
+/** How a source goes out: the engine sends each file that is chosen by its path. */
+export function effectiveStreamModeOf(get: Getter, source: SelectedSource | null): StreamMode {
+  if (source?.type === "dam") return StreamMode.DAM;
+  return source?.type === "file" ? StreamMode.WebRTC : get(streamModeAtomRead);
+}
+/** @public */
+export const effectiveStreamModeAtom = atom((get) => effectiveStreamModeOf(get, get(selectedSourceAtom)));
+
+/*
+ * What was added from this computer, by file name. Another cut can have the same name: these are for what a screen shows,
+ * and whatever decides asks the upload queue.
+ */
+export const perFileStreamModesAtom = atom(
+  (get): ReadonlyMap<string, StreamMode> =>
+    new Map(
+      get(uploadQueueAtom).map(({ fileName, uploadDeferred }) => [
+        fileName,
+        uploadDeferred ? StreamMode.WebRTC : StreamMode.DAM,
+      ]),
+    ),
+);
+export const filePathsAtom = atom(
+  (get): ReadonlyMap<string, string> =>
+    new Map(
+      get(uploadQueueAtom).flatMap(({ fileName, localFilePath }) =>
+        localFilePath ? [[fileName, localFilePath]] : [],
+      ),
+    ),
+);
+/** @public */
+export const filePathsAtomRead = readOnly(filePathsAtom);
+
 /** The file that the engine holds, which follows the selection a moment later. */
 export const streamingFilePathAtom = atom((get) => get(streamingStatusAtom).source?.video?.filePath ?? null);
 
@@ -71,8 +112,14 @@ export const currentResolutionAtom = atom<StreamResolution>("source");
 export const currentFpsAtom = atom<StreamFps>("source");
 export const currentQualityAtom = atom<Quality>(Quality.Medium);
 
+export const autoDetectSettingsAtomRead = readOnly(autoDetectSettingsAtom);
+export const currentResolutionAtomRead = readOnly(currentResolutionAtom);
+export const currentFpsAtomRead = readOnly(currentFpsAtom);
+export const currentQualityAtomRead = readOnly(currentQualityAtom);
+
 /** The loopback preview is wanted. */
 export const previewEnabledAtom = atom(true);
+export const previewEnabledAtomRead = readOnly(previewEnabledAtom);
 export const isLocalPublisherActiveAtom = atom((get) => {
   const state = get(streamingStatusAtom).publishers?.local;
   return state === ConnectionStatus.Connecting || state === ConnectionStatus.Connected;

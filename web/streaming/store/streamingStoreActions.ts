@@ -50,7 +50,7 @@ export const streamingStoreActions = {
       return rights;
     }),
   setPlaybackState: setter<EnginePlayback | null>(playbackStateAtom),
-  setSources(change: (current: ScreenAccessState) => ScreenAccessState): void {
+  setSources(change: ScreenAccessState | ((current: ScreenAccessState) => ScreenAccessState)): void {
     sharedStore.set(screenAccessStateAtom, change);
   },
   setWatermark: setter<string>(watermarkTextAtom),
