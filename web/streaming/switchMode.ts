@@ -1,7 +1,7 @@
 import type { DesktopApi } from "../../src/shared/desktopApi";
 import { isSameName, isSameStorageKey } from "../lib/fileNames";
 import { publisherRoomIdAtom } from "../stores/activityState";
-import { localFileRecordsAtom } from "../stores/localFiles";
+import { type LocalFileRecord, localFileRecordsAtom } from "../stores/localFiles";
 import { isPresentingAtom, presentedSourceAtom } from "../stores/presentation";
 import {
   fileNameOf,
@@ -11,7 +11,7 @@ import {
 } from "../stores/selectedSource";
 import { sharedStore } from "../stores/sharedStore";
 import { uploadedVersionOfAtom } from "../stores/uploadedVersions";
-import { factsOfUpload, uploadQueueAtom } from "../stores/uploadQueueState";
+import { factsOfUpload, type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
 import { type FileFacts, isSameContent } from "../stores/uploadRules";
 import { DamType, StreamMode } from "../stores/vocabulary";
 import { setSelectedSource } from "./store/presentationSetters";
@@ -31,49 +31,91 @@ export interface SwitchModeDeps {
   showError: (title: string, body?: string) => void;
 }
 
+/** Asks whether the film may go over to real time. Resolves with the answer. */
+type RealtimeGuard = (film: SelectedSource) => Promise<boolean>;
+let mayGoRealTime: RealtimeGuard = async () => true;
+
+/** For a page that uploads: it knows what would be lost. */
+export function onSwitchToRealTime(guard: RealtimeGuard): void {
+  mayGoRealTime = guard;
+}
+
 /** A file of this computer, as the service stores it or the engine plays it. */
 interface Copy extends FileFacts {
   id: string;
-  /** Absent for one that is only played from its path. */
-  storage?: "whole" | "buffering";
+  /** Absent for one that is only played from its path. Viewers can load a "playable" one, which isn't whole yet. */
+  storage?: "whole" | "playable" | "buffering";
 }
 
 /** Several cuts can bear the name. What is stored whole comes first. */
-function copiesNamed(name: string): Copy[] {
-  const stored = sharedStore
-    .get(localFileRecordsAtom)
+function copiesNamed(
+  name: string,
+  uploads: readonly UploadQueueItem[] = sharedStore.get(uploadQueueAtom),
+  history: readonly LocalFileRecord[] = sharedStore.get(localFileRecordsAtom),
+): Copy[] {
+  const stored = history
     .filter((film) => film.isPrepared && isSameName(film.name, name))
     .map(({ s3Key: id, size }): Copy => {
       return { id, name, size, ...sharedStore.get(uploadedVersionOfAtom)(id), storage: "whole" };
     });
-  const queued = sharedStore
-    .get(uploadQueueAtom)
+  const queued = uploads
     .filter((item) => item.source === DamType.LOCAL && isSameName(item.fileName, name))
     .filter(({ status }) => status !== "failed")
     .map((item): Copy => {
       const copy = { ...factsOfUpload(item), id: item.id };
       if (item.uploadDeferred) return copy;
-      return { ...copy, storage: item.status === "completed" ? "whole" : "buffering" };
+      const { status } = item;
+      return { ...copy, storage: STORAGE_OF[status] ?? "buffering" };
     });
   return [...stored, ...queued];
 }
 
+const STORAGE_OF: Partial<Record<UploadQueueItem["status"], Copy["storage"]>> = {
+  completed: "whole",
+  processing: "playable",
+};
+
 /** The film itself or the same cut. One that is known to be another cut is no copy of it. */
-function findCopy(film: FileFacts, copies: readonly Copy[]): Copy | undefined {
-  const isCertain = (copy: Copy) => copy === film || isSameContent(copy, film) === true;
+function findCopy(film: FileFacts & { id?: string }, copies: readonly Copy[]): Copy | undefined {
+  const isCertain = (copy: Copy) => copy.id === film.id || isSameContent(copy, film) === true;
   return copies.find(isCertain) ?? copies.find((copy) => isSameContent(copy, film) !== false);
 }
 
-function findBuffered(name: string, film: FileFacts, copies: readonly Copy[], knownKey?: string) {
-  const stored = copies.filter(({ storage }) => storage !== undefined);
-  const copy = knownKey ? stored.find(({ id }) => isSameStorageKey(id, knownKey)) : findCopy(film, stored);
-  const assetId = knownKey ?? copy?.id;
+/**
+ * Whether viewers can load a film, and by which key. `film` tells which cut of the name is meant; without a copy of it, the
+ * caller's own key counts.
+ */
+function fileReadinessByName(
+  fileName: string,
+  uploads: readonly UploadQueueItem[],
+  history: readonly LocalFileRecord[],
+  fallbackKey: string | null = null,
+  film: FileFacts = { name: fileName },
+) {
+  const stored = copiesNamed(fileName, uploads, history).filter(({ storage }) => storage !== undefined);
+  const copy = findCopy(film, stored);
+  return {
+    s3Key: copy?.id ?? fallbackKey,
+    isReady: copy ? copy.storage !== "buffering" : fallbackKey !== null,
+    isWhole: copy?.storage === "whole" || !copy,
+  };
+}
+
+function findBuffered(name: string, film: FileFacts, knownKey?: string) {
+  const isMeant = (key: string) => !knownKey || isSameStorageKey(key, knownKey);
+  const { s3Key: assetId, isWhole } = fileReadinessByName(
+    name,
+    sharedStore.get(uploadQueueAtom).filter(({ id }) => isMeant(id)),
+    sharedStore.get(localFileRecordsAtom).filter(({ s3Key }) => isMeant(s3Key)),
+    knownKey,
+    knownKey ? undefined : film,
+  );
   if (!assetId) {
     console.warn("[switchMode] cannot switch to DAM: no s3Key found — file was never buffered");
     return null;
   }
   const source: SelectedSource = { type: "dam", damFile: { assetId, name, damType: DamType.LOCAL } };
-  return { source, isBuffering: copy?.storage === "buffering" };
+  return { source, isBuffering: !isWhole };
 }
 
 function findRealTime(film: FileFacts, copies: readonly Copy[]) {
@@ -122,8 +164,8 @@ export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions
     );
     const film = listed ?? { name, size: isSameFile ? fileSize : undefined };
     const toBuffered = mode === StreamMode.DAM;
-    const copy = toBuffered ? findBuffered(name, film, copies, knownKey) : findRealTime(film, copies);
-    if (!copy) return false;
+    const copy = toBuffered ? findBuffered(name, film, knownKey) : findRealTime(film, copies);
+    if (!copy || (!toBuffered && !(await mayGoRealTime(copy.source)))) return false;
 
     const { source, isBuffering } = copy;
     const position = (isSameFile && sharedStore.get(playbackStateAtom)?.currentTime) || 0;
