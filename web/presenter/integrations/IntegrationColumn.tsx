@@ -1,4 +1,4 @@
-import { ChevronLeft, PanelRightClose } from "lucide-react";
+import { ChevronLeft } from "lucide-react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import type { AppIntegration } from "../../sources/cloud/integrations/useAppIntegrations";
@@ -8,7 +8,7 @@ import { integrationPanelAtom, mainWindowCollapsedAtom } from "../../stores/cons
 import { useSetAtom } from "../../stores/sharedStore";
 import { IntegrationPanel } from "../../stores/vocabulary";
 import { Button } from "../../ui/Button";
-import { IconButton } from "../../ui/IconButton";
+import { ConsolePanelFrame } from "../ConsolePanelFrame";
 import { AppIntegrationsList } from "./AppIntegrationsList";
 import { INTEGRATION_PANELS, StoragePanel } from "./integrationPanels";
 
@@ -24,27 +24,24 @@ export function IntegrationColumn({ panel }: { panel: AppIntegration | "appinteg
     setCollapsed(true);
   }
 
+  const title =
+    panel === IntegrationPanel.AppIntegrations ? (
+      <h2 className="text-h3">{APP_INTEGRATIONS_TITLE}</h2>
+    ) : (
+      <Button variant="ghost" size="sm" className="gap-1 px-2" onClick={backToList}>
+        <ChevronLeft size={16} />
+        {APP_INTEGRATIONS_TITLE}
+      </Button>
+    );
+
   return (
-    <>
-      <header className="-ml-2 mb-1 flex h-8 shrink-0 items-center gap-1">
-        <IconButton label="Collapse panel" onClick={collapse}>
-          <PanelRightClose size={16} />
-        </IconButton>
-        {panel === IntegrationPanel.AppIntegrations ? (
-          <h2 className="text-h3">{APP_INTEGRATIONS_TITLE}</h2>
-        ) : (
-          <Button variant="ghost" size="sm" className="gap-1 px-2" onClick={backToList}>
-            <ChevronLeft size={16} />
-            {APP_INTEGRATIONS_TITLE}
-          </Button>
-        )}
-      </header>
+    <ConsolePanelFrame onCollapse={collapse} title={title} showFooter={false}>
       {panel === IntegrationPanel.AppIntegrations ? (
         <AppIntegrationsList />
       ) : (
         <OpenIntegration key={panel} integration={panel} onClose={backToList} />
       )}
-    </>
+    </ConsolePanelFrame>
   );
 }
 
