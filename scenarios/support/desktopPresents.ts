@@ -47,7 +47,7 @@ export async function playDesktopPresentation(
   await allSee("No active presentations", "visible");
   await console.button("Start presenting").waitFor();
 
-  await console.hears("Web: you can't present yet. Ask an admin.");
+  await console.hears("Connected to Web. You can't present yet");
   await console.pick("Storyboard");
   await console.button("Start presenting").click();
   await console.hears("Ask an admin of the meeting to let you present");

@@ -1,23 +1,29 @@
 import { NO_CONNECTION_TEXT } from "../../api/errors";
 import { useIsServiceLost } from "../../realtime/useIsServiceLost";
 import { userAtom } from "../../stores/identityState";
-import { isPresentingAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
+import { isPublishingAtom } from "../../streaming/store/liveState";
 import { describeMeeting } from "../../streaming/store/meetingsShownIn";
-import { clientNameOf, openMeetingsAtom, reachableMeetingsAtom } from "../../streaming/store/openMeetings";
+import {
+  clientNameOf,
+  firstConnectedPlatformAtom,
+  noMeetingReasonAtom,
+  reachableMeetingsAtom,
+} from "../../streaming/store/openMeetings";
 import { accountHint, meetingHint } from "../../streaming/store/othersSee";
 import { StatusDot } from "../../ui/StatusDot";
-import { Tooltip, TooltipContent, TooltipTrigger } from "../../ui/Tooltip";
+import { Tooltip, TooltipContent, TooltipDescription, TooltipTitle, TooltipTrigger } from "../../ui/Tooltip";
 import { hasSessionEndedAtom } from "./watchSession";
 
 const LOOK = "inline-flex items-center gap-2 text-body-sm whitespace-nowrap";
 
 /** Which meetings see what is presented, or would see it. */
 export function MeetingConnectionStatus({ collapsed }: { collapsed: boolean }) {
-  const [refusing] = useAtomValue(openMeetingsAtom);
+  const refusing = useAtomValue(firstConnectedPlatformAtom);
   const reachable = useAtomValue(reachableMeetingsAtom);
   const [connected] = reachable;
-  const isPublishing = useAtomValue(isPresentingAtom);
+  const isPublishing = useAtomValue(isPublishingAtom);
+  const noMeetingReason = useAtomValue(noMeetingReasonAtom);
   const email = useAtomValue(userAtom)?.email;
   const isServiceLost = useIsServiceLost();
   const hasSessionEnded = useAtomValue(hasSessionEndedAtom);
@@ -54,11 +60,17 @@ export function MeetingConnectionStatus({ collapsed }: { collapsed: boolean }) {
     );
   }
   if (refusing) {
-    const text = `${clientNameOf(refusing)}: you can't present yet. Ask an admin.`;
+    const client = clientNameOf({ client: refusing.platform });
     return (
-      <span role="status" title={text} className={LOOK}>
+      <span
+        role="status"
+        title={`${client}: you can't present yet. Ask an admin.`}
+        className={`${LOOK} min-w-0`}
+      >
         <StatusDot tone="warning" />
-        {collapsed ? "Can't present yet" : text}
+        <span className="truncate">
+          {collapsed ? "Can't present yet" : `Connected to ${client}. You can't present yet`}
+        </span>
       </span>
     );
   }
@@ -69,9 +81,10 @@ export function MeetingConnectionStatus({ collapsed }: { collapsed: boolean }) {
         {collapsed ? "Not connected" : "Not connected to a meeting"}
       </TooltipTrigger>
       <TooltipContent side="bottom">
-        {isPublishing
-          ? meetingHint(email)
-          : `Open Zoom/Teams/Meet and connect to a meeting. ${accountHint(email)}`}
+        <TooltipTitle>
+          {isPublishing ? noMeetingReason : "Open Zoom/Teams/Meet and connect to a meeting"}
+        </TooltipTitle>
+        <TooltipDescription>{isPublishing ? meetingHint(email) : accountHint(email)}</TooltipDescription>
       </TooltipContent>
     </Tooltip>
   );
