@@ -28,6 +28,7 @@ export function AddSourceRows({
   const { state: integrations } = useOfferedIntegrations();
   const sourceType = useAtomValue(shownSourceAtom)?.type;
   const isPresentingFile = useAtomValue(isPresentingAtom) && (sourceType === "file" || sourceType === "dam");
+  const isPicking = useAtomValue(isPickingCaptureAtom);
   const { theme } = useTheme();
   const isChannelMode = useAtomValue(isChannelModeAtom);
   const { openFilePicker } = useLocalFileSelect({
@@ -53,10 +54,11 @@ export function AddSourceRows({
         state={screenshare}
         {...screenshareOption(hasContent)}
         atLimit={atLimit}
+        // One picker at a time; the browser can't close the first.
+        busy={isScreenshareBuffered && isPicking}
+        source={isScreenshareBuffered ? "buffered" : "webrtc"}
         onClick={async () => {
           if (isScreenshareBuffered) {
-            // One picker at a time; the browser can't close the first.
-            if (sharedStore.get(isPickingCaptureAtom)) return;
             mixpanelService.track(MixpanelEvent.DesktopOpenBufferedScreenshare);
             // Without the permission, macOS lists nothing, and doesn't say why.
             if (await mayCapture()) await pickScreenshare();

@@ -18,6 +18,12 @@ interface SourceOptionRowProps {
   live?: { isDrm: boolean };
   /** Every channel is taken: nothing more can be added. */
   atLimit?: boolean;
+  /** It is being carried out. A click does nothing, and the row keeps the focus for when its dialog closes. */
+  busy?: boolean;
+  /** How what is added here reaches the viewers. */
+  source?: "webrtc" | "buffered";
+  titleClass?: string;
+  subtitleClass?: string;
   /** A click only shows this; the row keeps its look. */
   refusal?: string;
   onClick: (event: MouseEvent) => void;
@@ -32,12 +38,17 @@ export function SourceOptionRow({
   isCurrent = false,
   live,
   atLimit = false,
+  busy = false,
+  source,
+  titleClass,
+  subtitleClass = "",
   refusal,
   onClick,
 }: SourceOptionRowProps) {
   if (state.status === "hidden") return null;
   if (atLimit) return <SourceLimitRow icon={icon} title={title} subtitle={subtitle} />;
   const reason = disabledReasonOf(state)?.reason;
+  const press = refusal ? () => toast.error(refusal, { group: "mp-channel-limit" }) : onClick;
   const row = (
     <ListRow
       tile={
@@ -48,10 +59,14 @@ export function SourceOptionRow({
           {icon}
         </ListTile>
       }
-      name={<span title={refusal}>{title}</span>}
+      name={
+        <span title={refusal} data-source={source} className={titleClass}>
+          {title}
+        </span>
+      }
       more={
         reason ?? (
-          <span className="flex items-center gap-2">
+          <span className={`flex items-center gap-2 ${subtitleClass}`}>
             {subtitle}
             {live?.isDrm && <DrmBadge />}
           </span>
@@ -59,7 +74,8 @@ export function SourceOptionRow({
       }
       current={isCurrent}
       disabled={reason !== undefined}
-      onSelect={refusal ? () => toast.error(refusal, { group: "mp-channel-limit" }) : onClick}
+      onSelect={busy ? () => {} : press}
+      className={busy ? "opacity-40" : undefined}
     />
   );
   if (!reason) return row;
