@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect } from "react";
 import { useApplyWorkspaceSecurityDefaults } from "../../policy/useApplyWorkspaceSecurityDefaults";
 import { useBufferPreferencesSync } from "../../policy/useBufferPreferencesSync";
 import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
@@ -8,13 +8,17 @@ import { useDrmModeGuard } from "../../sources/security/useDrmModeGuard";
 import { graphicsAccelerationPromptAtom, integrationPanelAtom } from "../../stores/consoleState";
 import { isPresentationUnderWayAtom } from "../../stores/presentation";
 import { useAtom, useAtomValue } from "../../stores/sharedStore";
+import { usePublisherReadyFailedHandler } from "../../streaming/seat/usePublisherReadyFailedHandler";
+import { useStreamingActions } from "../../streaming/useStreaming";
 import { DialogManager } from "../../ui/DialogManager";
+import { DialogKind, dialogs } from "../../ui/dialogs";
 import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
 import { onDemand } from "../../ui/onDemand";
 import { useFallbackFocus } from "../../ui/useFallbackFocus";
 import { DisplayMediaPickDialog } from "../picker/DisplayMediaPickDialog";
 import { ScreenShareDialog } from "../picker/ScreenShareDialog";
-import { useSourceSelectActions } from "../picker/selectCapture";
+import { showScreenPermissionDialog } from "../picker/screenPermission";
+import { useDesktopSources } from "../picker/useDesktopSources";
 import { VideoPreview } from "../preview/VideoPreview";
 import { isQualityAutomaticAtom } from "../quality/automaticQuality";
 import { useAutoQualitySettings } from "../quality/useAutoQualitySettings";
@@ -25,16 +29,22 @@ import { DesktopRightPanel } from "./DesktopRightPanel";
 import { hideFromCapturedScreen } from "./hideFromCapturedScreen";
 import { LiveBadge } from "./LiveBadge";
 import { openConsole } from "./openConsole";
-import { signOutOfConsole } from "./signOutOfConsole";
 import { useCollapsibleWindow } from "./useCollapsibleWindow";
 import { useResumePresentation } from "./useResumePresentation";
 import { useDesktopWorkspaceAnnounce, useSocketEvents } from "./useSocketEvents";
+import { useSourceSelectActions } from "./useSourceSelectActions";
 
 const UploadQueueRunner = onDemand(() => import("./UploadQueueRunner"));
 
 export function DesktopContent() {
-  const [showScreenShareModal, setShowScreenShareModal] = useState(false);
-  const { handleSourceSelect, handleScreenShareSelect } = useSourceSelectActions({ setShowScreenShareModal });
+  const picker = useDesktopSources();
+  const { handleSourceSelect, handleScreenShareSelect, handleLogout } = useSourceSelectActions({
+    setShowScreenShareModal: picker.setShowScreenShareModal,
+    resetState: picker.reset,
+    onWindowNotFound: (_window, reason, state) => dialogs.open(DialogKind.AppNotFound, { reason, state }),
+    onScreenPermissionDenied: showScreenPermissionDialog,
+  });
+  const { stopStreaming } = useStreamingActions();
   const [isAccelerationMissing, setAccelerationMissing] = useAtom(graphicsAccelerationPromptAtom);
   const isCollapsed = useCollapsibleWindow();
   const rightPanelType = useAtomValue(integrationPanelAtom);
@@ -50,6 +60,8 @@ export function DesktopContent() {
   useAutoQualitySettings(isQualityAutomatic);
   useFollowSourceQuality(!isQualityAutomatic);
   useSocketEvents();
+  // The presenter hasn't pressed Stop: what was presented waits for the next Start.
+  usePublisherReadyFailedHandler({ onCancel: () => stopStreaming("connection-lost") });
   useDesktopWorkspaceAnnounce();
   useEffect(openConsole, []);
   useEffect(hideFromCapturedScreen, []);
@@ -64,13 +76,15 @@ export function DesktopContent() {
         showMeetingLink={false}
       />
       <DisplayMediaPickDialog />
-      {showScreenShareModal && (
+      {picker.showScreenShareModal && (
         <ScreenShareDialog
-          onSelect={(window) => void handleScreenShareSelect(window)}
-          onClose={() => setShowScreenShareModal(false)}
+          windows={picker.windows}
+          loading={picker.loadingSources}
+          onSelect={(pick) => void handleScreenShareSelect(pick)}
+          onClose={picker.reset}
         />
       )}
-      <DesktopHeader collapsed={isCollapsed} onLogout={() => void signOutOfConsole()} />
+      <DesktopHeader collapsed={isCollapsed} onLogout={() => void handleLogout()} />
       <div className="flex min-h-0 flex-1">
         <main
           ref={main}
@@ -82,7 +96,7 @@ export function DesktopContent() {
             <LiveBadge />
           </header>
           <VideoPreview
-            isOverlayHidden={showScreenShareModal}
+            isOverlayHidden={picker.showScreenShareModal}
             onFileDrop={(files) => void addLocalFiles(files)}
           />
           <DesktopLeftPanel onSourceSelect={handleSourceSelect} />

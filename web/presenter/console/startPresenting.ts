@@ -9,7 +9,7 @@ import { streaming } from "../../streaming/streaming";
 import { DialogKind, dialogRegistryAtom } from "../../ui/dialogs";
 import { showRunningRollback } from "../../updates/dialogs/rollback";
 import { confirmReadyToPresent } from "../../updates/gate/gateChecks";
-import { ensureScreenPermission, showScreenPermissionDialog } from "../picker/screenPermission";
+import { mayCaptureNow, showScreenPermissionDialog } from "../picker/screenPermission";
 
 /** After that the button is free again, whatever a start still waits for. */
 const PENDING_PHASE_TIMEOUT_MS = 20_000;
@@ -17,7 +17,7 @@ const PENDING_PHASE_TIMEOUT_MS = 20_000;
 async function startUnlessStale(isStale: () => boolean): Promise<void> {
   if (showRunningRollback() || !(await confirmReadyToPresent()) || isStale()) return;
   const source = sharedStore.get(selectedSourceAtom);
-  const isAllowed = !source || (await ensureScreenPermission(source.type));
+  const isAllowed = !source || (await mayCaptureNow(source.type));
   if (isStale()) return;
   if (!isAllowed) {
     showScreenPermissionDialog();

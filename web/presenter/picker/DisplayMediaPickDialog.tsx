@@ -10,7 +10,7 @@ import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "
 import { Toggle } from "../../ui/Toggle";
 import { bufferedScreenshareLabelAtom } from "../screenshare/pickScreenshare";
 import { capturableWindows, type PickerEntry } from "./capturableWindows";
-import { useDesktopSources } from "./useCapturableWindows";
+import { useListedSources } from "./useDesktopSources";
 import { LoadingWindowsNote, MissingWindowNote, WindowGrid, WindowTile } from "./WindowTile";
 
 type Answer = (sourceId: string | null, shareAudio: boolean) => void;
@@ -76,7 +76,7 @@ function pickableSources(entries: readonly PickerEntry[]): DisplayMediaSource[] 
 }
 
 function Picker({ onAnswer }: { onAnswer: Answer }) {
-  const sources = useDesktopSources();
+  const sources = useListedSources();
   const [picked, setPicked] = useState<string | null>(null);
   // Counts with the pick: what is live meanwhile keeps its sound.
   const [isAudioShared, setAudioShared] = useState(() => sharedStore.get(shareAudioAtom));
@@ -87,6 +87,7 @@ function Picker({ onAnswer }: { onAnswer: Answer }) {
     sharedStore.set(bufferedScreenshareLabelAtom, {
       name: appName ?? label,
       appIcon: icon,
+      isScreen: appName === undefined,
       ...(appName && { windowTitle: label }),
       isAudioShared,
     });

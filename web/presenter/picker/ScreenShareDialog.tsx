@@ -5,22 +5,23 @@ import { mixpanelService } from "../../analytics/service";
 import { GoesLiveNote } from "../../sources/controls/GoesLiveNote";
 import { Button } from "../../ui/Button";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../ui/Dialog";
-import type { DesktopWindowEntry, WindowGroup } from "./capturableWindows";
+import type { DesktopWindowEntry, WindowGroup, WindowPick } from "./capturableWindows";
 import { ScreenShareSelector } from "./ScreenShareSelector";
-import { useCapturableWindows } from "./useCapturableWindows";
 import { MissingWindowNote } from "./WindowTile";
 
 interface ScreenShareDialogProps {
-  onSelect: (window: DesktopWindowEntry) => void;
+  windows: readonly DesktopWindowEntry[];
+  loading: boolean;
+  /** Also closes it. */
+  onSelect: (pick: WindowPick) => void;
   onClose: () => void;
 }
 
-/** Mounted anew for each pick: it shows what is open at that moment. */
-export function ScreenShareDialog({ onSelect, onClose }: ScreenShareDialogProps) {
-  const windows = useCapturableWindows();
+/** Mounted anew for each pick. */
+export function ScreenShareDialog({ windows, loading, onSelect, onClose }: ScreenShareDialogProps) {
   const [pickedId, setPickedId] = useState<string | null>(null);
-  const temporaryScreenshareSource =
-    windows?.find(({ id, isClosed }) => id === pickedId && !isClosed) ?? null;
+  const window = windows.find(({ id, isClosed }) => id === pickedId && !isClosed);
+  const temporaryScreenshareSource = window ? { window } : null;
   const [selectedApp, setSelectedApp] = useState<WindowGroup | null>(null);
 
   function close(event: MixpanelEvent) {
@@ -36,8 +37,9 @@ export function ScreenShareDialog({ onSelect, onClose }: ScreenShareDialogProps)
         </DialogHeader>
         <ScreenShareSelector
           windows={windows}
+          loading={loading}
           temporaryScreenshareSource={temporaryScreenshareSource}
-          setTemporaryScreenshareSource={({ id }) => setPickedId(id)}
+          setTemporaryScreenshareSource={({ window: { id } }) => setPickedId(id)}
           selectedApp={selectedApp}
           setSelectedApp={setSelectedApp}
         />
@@ -56,9 +58,7 @@ export function ScreenShareDialog({ onSelect, onClose }: ScreenShareDialogProps)
           <Button
             disabled={!temporaryScreenshareSource}
             onClick={() => {
-              if (!temporaryScreenshareSource) return;
-              onClose();
-              onSelect(temporaryScreenshareSource);
+              if (temporaryScreenshareSource) onSelect(temporaryScreenshareSource);
             }}
           >
             Select

@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import {
@@ -5,35 +6,48 @@ import {
   groupWindowsByApp,
   reportedWindow,
   type WindowGroup,
+  type WindowPick,
 } from "./capturableWindows";
 import { LoadingWindowsNote, WindowGrid, WindowTile } from "./WindowTile";
 
 interface ScreenShareSelectorProps {
-  /** Null while they are listed. */
-  windows: readonly DesktopWindowEntry[] | null;
-  temporaryScreenshareSource: DesktopWindowEntry | null;
-  setTemporaryScreenshareSource: (window: DesktopWindowEntry) => void;
-  /** The application whose windows are shown; without one all applications are. */
-  selectedApp: WindowGroup | null;
-  setSelectedApp: (app: WindowGroup) => void;
+  windows?: readonly DesktopWindowEntry[];
+  /** They are being listed. */
+  loading: boolean;
+  temporaryScreenshareSource: WindowPick | null;
+  setTemporaryScreenshareSource: (pick: WindowPick) => void;
+  onViewModeChange?: (mode: "apps" | "windows") => void;
+  /** The application whose windows are shown; without one all applications are. Kept here if it isn't given. */
+  selectedApp?: WindowGroup | null;
+  setSelectedApp?: (app: WindowGroup) => void;
 }
 
 export function ScreenShareSelector({
-  windows,
+  windows = [],
+  loading,
   temporaryScreenshareSource,
   setTemporaryScreenshareSource,
-  selectedApp,
-  setSelectedApp,
+  onViewModeChange,
+  ...given
 }: ScreenShareSelectorProps) {
+  const [ownApp, setOwnApp] = useState<WindowGroup | null>(null);
+  const { selectedApp = ownApp, setSelectedApp = setOwnApp } = given;
+  const picked = temporaryScreenshareSource?.window;
+
   function pick(window: DesktopWindowEntry) {
-    setTemporaryScreenshareSource(window);
+    setTemporaryScreenshareSource({ window });
     mixpanelService.track(MixpanelEvent.DesktopSelectScreenShareSource, {
       type: ["window"],
       source: reportedWindow(window),
     });
   }
 
-  if (!windows) return <LoadingWindowsNote />;
+  function showWindowsOf(app: WindowGroup) {
+    setSelectedApp(app);
+    onViewModeChange?.("windows");
+  }
+
+  if (loading) return <LoadingWindowsNote />;
   const apps = groupWindowsByApp(windows);
   if (selectedApp) {
     const open = apps.find(({ appName }) => appName === selectedApp.appName);
@@ -44,7 +58,7 @@ export function ScreenShareSelector({
             key={window.id}
             {...window}
             label={window.title}
-            isChosen={temporaryScreenshareSource?.id === window.id}
+            isChosen={picked?.id === window.id}
             onClick={() => pick(window)}
           />
         ))}
@@ -67,8 +81,8 @@ export function ScreenShareSelector({
             thumbnail={app.windows.find(({ thumbnail }) => thumbnail?.startsWith("data:"))?.thumbnail}
             count={open.length}
             isClosed={!only}
-            isChosen={temporaryScreenshareSource?.appName === app.appName}
-            onClick={() => (only && others.length === 0 ? pick(only) : setSelectedApp(app))}
+            isChosen={picked?.appName === app.appName}
+            onClick={() => (only && others.length === 0 ? pick(only) : showWindowsOf(app))}
           />
         );
       })}

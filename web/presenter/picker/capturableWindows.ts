@@ -18,6 +18,11 @@ export interface DesktopWindowEntry extends Closable {
   icon: string | null;
 }
 
+/** What is chosen in the picker, until it is applied. */
+export interface WindowPick {
+  window: DesktopWindowEntry;
+}
+
 export interface WindowGroup {
   appName: string;
   icon: string | null;

@@ -11,22 +11,37 @@ export function showScreenPermissionDialog(): void {
   mixpanelService.track(MixpanelEvent.DesktopRequestScreenSharePermission);
 }
 
-/** Whether this kind of source may be captured now. The polled response is up to five seconds old. */
-export async function ensureScreenPermission(sourceType: SourceType): Promise<boolean> {
+interface ScreenPermissionFacts {
+  sourceType: SourceType;
+  /** Asks the system. An older desktop app can't. */
+  checkPermission: (() => Promise<boolean>) | undefined;
+  /** Up to five seconds old. */
+  polledHasPermission: boolean;
+}
+
+/** Whether this kind of source may be captured now. */
+export async function ensureScreenPermission(facts: ScreenPermissionFacts): Promise<boolean> {
+  const { sourceType, checkPermission, polledHasPermission } = facts;
   if (!isCaptureSourceType(sourceType)) return true;
-  const check = getDesktopBridge()?.screen?.checkPermission;
-  if (!check) return sharedStore.get(screenAccessStateAtom).screen.hasPermission;
+  if (!checkPermission) return polledHasPermission;
   try {
-    return (await check()) === true;
+    return (await checkPermission()) === true;
   } catch (error) {
     console.error("[StreamFooter] Screen permission check failed, blocking:", error);
     return false;
   }
 }
 
+export const mayCaptureNow = (sourceType: SourceType): Promise<boolean> =>
+  ensureScreenPermission({
+    sourceType,
+    checkPermission: getDesktopBridge()?.screen?.checkPermission,
+    polledHasPermission: sharedStore.get(screenAccessStateAtom).screen.hasPermission,
+  });
+
 /** Before anything is picked: the system asks the presenter by itself the first time. */
-export async function askForScreenPermission(): Promise<boolean> {
-  if (await ensureScreenPermission("window")) return true;
+export async function askForScreenPermission(onDenied: () => void): Promise<boolean> {
+  if (await mayCaptureNow("window")) return true;
   let isDenied = false;
   try {
     const answer = await getDesktopBridge()?.screen?.requestPermission();
@@ -34,7 +49,7 @@ export async function askForScreenPermission(): Promise<boolean> {
   } catch {
     isDenied = true;
   }
-  if (isDenied) showScreenPermissionDialog();
+  if (isDenied) onDenied();
   else mixpanelService.track(MixpanelEvent.DesktopRequestScreenSharePermission);
   return false;
 }

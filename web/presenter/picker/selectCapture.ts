@@ -1,22 +1,31 @@
 import type { EngineSourceType } from "../../../src/shared/streamingStatus";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { baseFileName } from "../../lib/fileNames";
 import { getOperatingSystem } from "../../platform/platform";
-import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
 import { presentedSourceAtom } from "../../stores/presentation";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { screenAccessStateAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
 import { PREMIERE_UNAVAILABLE } from "../../ui/appNotFoundMessage";
-import { DialogKind, dialogs } from "../../ui/dialogs";
-import { type DesktopWindowEntry, reportedWindow, windowNumberOf } from "./capturableWindows";
-import { askForScreenPermission } from "./screenPermission";
+import {
+  type DesktopWindowEntry,
+  reportedWindow,
+  type WindowPick,
+  windowNumberOf,
+} from "./capturableWindows";
+import { askForScreenPermission, showScreenPermissionDialog } from "./screenPermission";
 
 type Refusal = Awaited<ReturnType<typeof streaming.selectSource>>;
 
-function explainRefusal({ reason = "id_not_in_list", state }: Refusal, appName = "unknown"): void {
+/** Tells the presenter why the engine can't show it. Without a window for Premiere. */
+export type ExplainRefusal = (
+  window: DesktopWindowEntry | null,
+  reason: string,
+  state: Refusal["state"],
+) => void;
+
+function reportRefusal(appName: string, reason: string, state: Refusal["state"]): void {
   const system = getOperatingSystem();
   mixpanelService.track(MixpanelEvent.DesktopWindowSelectFailed, {
     reason,
@@ -24,16 +33,15 @@ function explainRefusal({ reason = "id_not_in_list", state }: Refusal, appName =
     os: system === "Windows" ? "win32" : system === "macOS" ? "darwin" : "linux",
     ...(state && { state }),
   });
-  dialogs.open(DialogKind.AppNotFound, { reason, state });
 }
 
 /** Whether the picker may open, or a picked window be captured. */
-export async function mayCapture(): Promise<boolean> {
-  return (await askForScreenPermission()) && !sharedStore.get(screenAccessStateAtom).screen.blocked;
+export async function mayCapture(onDenied = showScreenPermissionDialog): Promise<boolean> {
+  return (await askForScreenPermission(onDenied)) && !sharedStore.get(screenAccessStateAtom).screen.blocked;
 }
 
-async function handleScreenShareSelect(window: DesktopWindowEntry): Promise<void> {
-  if (!(await mayCapture())) return;
+/** The permission is given by now. */
+export async function selectWindow({ window }: WindowPick, explain: ExplainRefusal): Promise<void> {
   const answer = await streaming.selectSource({
     type: "window",
     windowId: windowNumberOf(window),
@@ -41,54 +49,31 @@ async function handleScreenShareSelect(window: DesktopWindowEntry): Promise<void
     icon: window.icon ?? undefined,
     windowTitle: window.title,
   });
-  if (!answer.success) {
-    if (!answer.isExplained) explainRefusal(answer, window.appName);
-    return;
+  if (answer.success) {
+    mixpanelService.track(MixpanelEvent.DesktopApplyScreenShareSelection, {
+      sourceType: "window",
+      source: reportedWindow(window),
+    });
+  } else if (!answer.isExplained) {
+    const { reason = "id_not_in_list", state } = answer;
+    reportRefusal(window.appName || "unknown", reason, state);
+    explain(window, reason, state);
   }
-  mixpanelService.track(MixpanelEvent.DesktopApplyScreenShareSelection, {
-    sourceType: "window",
-    source: reportedWindow(window),
-  });
 }
 
 /** The editor's output. Returns whether it is selected. */
-async function selectPremiere(): Promise<boolean> {
+export async function selectPremiere(explain: ExplainRefusal): Promise<boolean> {
   const onAir = [sharedStore.get(presentedSourceAtom), sharedStore.get(selectedSourceAtom)];
   // Selected anew, it would be interrupted for viewers.
   if (onAir.every((source) => source?.type === "premiere")) return true;
-  const answer = await streaming.selectSource({ type: "premiere" });
-  if (!answer.success && !answer.isExplained) {
+  const { success, isExplained, ...answer } = await streaming.selectSource({ type: "premiere" });
+  if (!success && !isExplained) {
     const reason = answer.reason?.endsWith("_failed") ? answer.reason : PREMIERE_UNAVAILABLE;
-    explainRefusal({ ...answer, reason }, "Premiere Pro");
+    reportRefusal("Premiere Pro", reason, answer.state);
+    explain(null, reason, answer.state);
   }
-  return answer.success;
+  return success;
 }
 
 /** Resolves with whether it is selected at once. A window or file is picked first. */
 export type SourceSelect = (type: Exclude<EngineSourceType, "none">) => Promise<boolean>;
-
-/** How the console chooses what the engine shows. */
-export function useSourceSelectActions({
-  setShowScreenShareModal,
-}: {
-  setShowScreenShareModal: (isOpen: boolean) => void;
-}) {
-  const { openFilePicker } = useLocalFileSelect({
-    source: "desktop_source_select",
-    multiple: false,
-    onFilesSelected(_files, filePath) {
-      if (!filePath) return;
-      void streaming.selectSource({ type: "file", filePath });
-      mixpanelService.track(MixpanelEvent.DesktopApplyFileSource, { fileName: baseFileName(filePath) });
-    },
-  });
-
-  const handleSourceSelect: SourceSelect = async (type) => {
-    if (type === "premiere") return selectPremiere();
-    if (type === "file") await openFilePicker();
-    else if (await mayCapture()) setShowScreenShareModal(true);
-    return false;
-  };
-
-  return { handleSourceSelect, handleScreenShareSelect };
-}

@@ -31,7 +31,12 @@ it.each([
 ])("%s", async (_rule, success, isShared) => {
   onTestFinished(() => sharedStore.set(shareAudioAtom, true));
   vi.spyOn(screensharePublisher, "prepare").mockImplementation(async () => {
-    sharedStore.set(bufferedScreenshareLabelAtom, { name: "Screen", appIcon: null, isAudioShared: false });
+    sharedStore.set(bufferedScreenshareLabelAtom, {
+      name: "Screen",
+      appIcon: null,
+      isScreen: true,
+      isAudioShared: false,
+    });
     return {} as MediaStream;
   });
   vi.spyOn(streaming, "selectSource").mockResolvedValue({ success });

@@ -16,7 +16,8 @@ export interface BufferedScreenshareLabel {
   /** The application, or the screen. */
   name: string;
   appIcon: string | null;
-  /** Undefined for a whole screen. */
+  isScreen: boolean;
+  /** A screen has none. */
   windowTitle?: string;
   isAudioShared: boolean;
 }

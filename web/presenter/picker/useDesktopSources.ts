@@ -3,12 +3,7 @@ import type { SourcePickerEntry } from "../../../src/shared/desktopApi";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
-import {
-  capturableWindows,
-  type DesktopWindowEntry,
-  listedAnew,
-  type PickerEntry,
-} from "./capturableWindows";
+import { capturableWindows, listedAnew, type PickerEntry } from "./capturableWindows";
 
 interface IconDiagnostics {
   os?: string;
@@ -33,12 +28,14 @@ function reportIcon({ id, appName, iconDebug, _resolvedAppName }: SourcePickerEn
 }
 
 /** What can be captured, also what the presenter opens meanwhile; null until it is listed. `onListed` hears of each once. */
-export function useDesktopSources(
+export function useListedSources(
+  isOpen = true,
   onListed?: (entry: SourcePickerEntry) => void,
 ): readonly PickerEntry[] | null {
   const [sources, setSources] = useState<readonly PickerEntry[] | null>(null);
 
   useEffect(() => {
+    if (!isOpen) return;
     let isWanted = true;
     const known = new Set<string>();
     const list = async () => {
@@ -63,13 +60,24 @@ export function useDesktopSources(
     return () => {
       isWanted = false;
       window.removeEventListener("focus", relist);
+      setSources(null);
     };
-  }, [onListed]);
+  }, [isOpen, onListed]);
 
   return sources;
 }
 
-export function useCapturableWindows(): DesktopWindowEntry[] | null {
-  const sources = useDesktopSources(reportIcon);
-  return useMemo(() => sources && capturableWindows(sources), [sources]);
+/** The picker of windows. Each time it opens it lists what is open at that moment. */
+export function useDesktopSources() {
+  const [showScreenShareModal, setShowScreenShareModal] = useState(false);
+  const sources = useListedSources(showScreenShareModal, reportIcon);
+  const windows = useMemo(() => capturableWindows(sources ?? []), [sources]);
+  return {
+    showScreenShareModal,
+    setShowScreenShareModal,
+    windows,
+    loadingSources: showScreenShareModal && sources === null,
+    /** Also forgets what was listed. */
+    reset: () => setShowScreenShareModal(false),
+  };
 }
