@@ -5,7 +5,7 @@ import { Spinner } from "../../ui/Spinner";
 import type { PreviewOverlayState } from "./previewRules";
 
 const CENTERED =
-  "flex h-full animate-fade-in flex-col items-center justify-center gap-2 px-6 text-center text-body-sm";
+  "flex h-full animate-fade-in flex-col items-center justify-center gap-2 px-6 text-center text-body-sm whitespace-pre-line";
 const DELAYED = "[animation-delay:300ms] [animation-fill-mode:both]";
 
 export function PreviewOverlay({ state }: { state: PreviewOverlayState }) {

@@ -5,7 +5,7 @@ import { PreviewWatermark } from "../../sources/controls/PreviewWatermark";
 import { VideoController } from "../../sources/controls/VideoController";
 import { isStreamingLoadingAtom } from "../../stores/activityState";
 import { isPresentationShownAtom, shownSourceAtom } from "../../stores/presentation";
-import { pipelineOf, type SelectedPipeline } from "../../stores/selectedSource";
+import { pipelineOf, type SelectedPipeline, sourceKey } from "../../stores/selectedSource";
 import { useAtomValue } from "../../stores/sharedStore";
 import { isCaptureSourceType, SourceType } from "../../stores/vocabulary";
 import { playbackStateAtom, previewEnabledAtomRead } from "../../streaming/store/streamingState";
@@ -15,7 +15,7 @@ import { useEnginePreview } from "./engine/useEnginePreview";
 import { useEngineReadiness } from "./engineReadiness";
 import { EmptyPreview, PreviewFrame } from "./PreviewFrame";
 import { PreviewOverlay } from "./PreviewOverlay";
-import { previewOverlayState, previewSourceKey } from "./previewRules";
+import { previewOverlayState } from "./previewRules";
 import type { PreviewSource, PreviewTransport } from "./previewSource";
 import { SceneControlBar } from "./SceneControlBar";
 import { usePreviewVolume } from "./usePreviewVolume";
@@ -78,6 +78,7 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
           aria-label="Preview"
           autoPlay={source?.isAutoplaying}
           playsInline
+          onLoadedMetadata={volume.updateVideoAudioState}
           className={mergeClassNames(
             "pointer-events-none absolute inset-0 size-full object-contain",
             !(isOn && source?.hasVideo) && "invisible",
@@ -99,7 +100,7 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
       ) : (
         <Playbar
           // Otherwise its thumb could go on waiting for a position that was sought in the last film.
-          key={previewSourceKey(shown, false)}
+          key={sourceKey(shown)}
           className="mt-1.5 mb-2"
           transport={source?.transport}
           sourceType={shown?.type}

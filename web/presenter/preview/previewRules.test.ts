@@ -8,8 +8,8 @@ import {
   previewSourceKey,
 } from "./previewRules";
 
-const CONNECTED = { connection: "connected", error: null, hasVideo: true, isBlocked: false } as const;
-const WAITING = { ...CONNECTED, connection: "new", hasVideo: false } as const;
+const CONNECTED = { connectionState: "connected", error: null, hasVideo: true, isBlocked: false } as const;
+const WAITING = { ...CONNECTED, connectionState: "new", hasVideo: false } as const;
 type Facts = PreviewFacts & { loopback: LoopbackFacts; enginePreview?: string };
 const SHOWN: Facts = {
   isLive: false,
@@ -24,7 +24,7 @@ it.each<[rule: string, facts: Partial<Facts>, shown: string | undefined]>([
   [
     "an error also while live",
     { isLive: true, loopback: { ...WAITING, error: "No engine." } },
-    expect.stringMatching(/^No engine\. For/),
+    expect.stringMatching(/^No engine\.\nFor/),
   ],
   ["live before loading", { isLive: true, isLoading: true, loopback: WAITING }, "off"],
   ["a start over the running picture", { isLoading: true }, "Loading…"],
@@ -32,7 +32,7 @@ it.each<[rule: string, facts: Partial<Facts>, shown: string | undefined]>([
   ["an engine that never comes", { engine: "missing" }, expect.stringContaining("virus scanner")],
   [
     "a preview that the engine does not serve",
-    { enginePreview: "disconnected", loopback: { ...WAITING, connection: "disconnected" } },
+    { enginePreview: "disconnected", loopback: { ...WAITING, connectionState: "disconnected" } },
     "Preview not active",
   ],
   [
@@ -40,7 +40,11 @@ it.each<[rule: string, facts: Partial<Facts>, shown: string | undefined]>([
     { enginePreview: "disconnected", loopback: WAITING },
     "Connecting preview…",
   ],
-  ["a handshake under way", { loopback: { ...WAITING, connection: "connecting" } }, "Connecting preview…"],
+  [
+    "a handshake under way",
+    { loopback: { ...WAITING, connectionState: "connecting" } },
+    "Connecting preview…",
+  ],
   [
     "a connection that has no frame yet",
     { loopback: { ...CONNECTED, hasVideo: false } },
@@ -48,7 +52,7 @@ it.each<[rule: string, facts: Partial<Facts>, shown: string | undefined]>([
   ],
   [
     "another preview in its way",
-    { loopback: { ...WAITING, connection: "closed", isBlocked: true } },
+    { loopback: { ...WAITING, connectionState: "closed", isBlocked: true } },
     "Connecting preview…",
   ],
 ])("shows %s", (_rule, facts, shown) => {

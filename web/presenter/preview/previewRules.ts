@@ -33,7 +33,7 @@ export function previewOverlayState(own: PreviewOverlayState, facts: PreviewFact
 }
 
 export interface LoopbackFacts {
-  connection: RTCPeerConnectionState;
+  connectionState: RTCPeerConnectionState;
   error: string | null;
   /** There is a frame to show. */
   hasVideo: boolean;
@@ -42,10 +42,10 @@ export interface LoopbackFacts {
 
 /** `enginePreview` is the engine's own account of its preview connection. */
 export function loopbackOverlayState(loopback: LoopbackFacts, enginePreview?: string): PreviewOverlayState {
-  const { connection, error, hasVideo, isBlocked } = loopback;
-  if (error) return { kind: "error", text: `${error.replace(/\.$/, "")}. ${WITHOUT_PREVIEW_TEXT}` };
+  const { connectionState, error, hasVideo, isBlocked } = loopback;
+  if (error) return { kind: "error", text: `${error}\n${WITHOUT_PREVIEW_TEXT}` };
   // The engine reports "disconnected" also while this page's connection opens.
-  const isOpening = connection === "new" || connection === "connecting" || connection === "connected";
+  const isOpening = ["new", "connecting", "connected"].includes(connectionState);
   if (!hasVideo && !isOpening && enginePreview === "disconnected") return preparing("Preview not active");
   return isBlocked || !hasVideo ? preparing("Connecting preview…") : NO_OVERLAY;
 }

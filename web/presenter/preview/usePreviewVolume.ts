@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useState } from "react";
+import { type RefObject, useCallback, useEffect, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 
@@ -12,16 +12,19 @@ export function usePreviewVolume({ videoRef, previewEnabled }: PreviewVolumeOpti
   const [isMuted, setMuted] = useState(false);
   const effectiveMuted = isMuted || !previewEnabled;
 
-  useEffect(() => {
+  const updateVideoAudioState = useCallback(() => {
     const video = videoRef.current;
     if (!video) return;
     video.muted = effectiveMuted;
     video.volume = effectiveMuted ? 0 : volume;
   }, [videoRef, effectiveMuted, volume]);
+  useEffect(updateVideoAudioState, [updateVideoAudioState]);
 
   return {
     volume,
     effectiveMuted,
+    /** For an element that was given other media. */
+    updateVideoAudioState,
     handleMuteToggle() {
       setMuted(!isMuted);
       if (volume === 0) setVolume(1);

@@ -21,7 +21,7 @@ it("uploads next where the room begins and has jumped to, and tells pages that w
   testSocket().on("playback-command", (command) => {
     if (command.action === "progressive") reports.push(command);
   });
-  const handler = vi.fn(async () => ({ localPosition: 0 }));
+  const handler = vi.fn(async (localPosition: number) => ({ localPosition }));
   sharedStore.set(heldRoomAtom, { roomId: "r1", pipeline: "buffered" });
   let version = 0;
   const show = (film: Partial<PlaybackRecord>) => {

@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { createDesktopHlsPreviewAdapter } from "../../../playback/sync/playerAdapter";
 import { sharedStore } from "../../../stores/sharedStore";
+import { announceUploadComplete } from "../../../stores/uploadComplete";
 import { PAUSE_PREVIEW_EVENT } from "../../../streaming/pipelines/bufferedPipeline";
 import { isModeSwitchInProgress, setModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
 import { playbackStateAtom } from "../../../streaming/store/streamingState";
@@ -14,10 +15,13 @@ let opened: BufferedPreview | undefined;
 function open(context: Partial<PreviewContext> = {}, loadedSeconds = 120) {
   const element = Object.assign(new EventTarget(), {
     ...{ currentTime: 0, duration: loadedSeconds, paused: true, readyState: 4, loop: false },
-    buffered: { length: 1, start: () => 0, end: () => element.duration },
+    bufferedEnd: undefined as number | undefined,
+    buffered: { length: 1, start: () => 0, end: () => element.bufferedEnd ?? element.duration },
     play: async () => void Object.assign(element, { paused: false }),
     pause: () => void Object.assign(element, { paused: true }),
-  }) as EventTarget & { currentTime: number; duration: number; paused: boolean; loop: boolean };
+  }) as EventTarget & { currentTime: number; duration: number; paused: boolean; loop: boolean } & {
+    bufferedEnd?: number;
+  };
   const video = element as HTMLVideoElement;
   const flags: Partial<PreviewFlags> = {};
   const preview = new BufferedPreview({
@@ -42,7 +46,7 @@ afterEach(() => {
 });
 
 it("a film that is being uploaded goes on where the preview is sent", () => {
-  const segmenter = vi.fn(async () => ({ localPosition: 0 }));
+  const segmenter = vi.fn(async (localPosition: number) => ({ localPosition }));
   const { preview, element } = open({ onProgressiveSeek: segmenter });
   preview.seek(30, false);
   expect([segmenter.mock.calls, element.currentTime, state()?.currentTime]).toEqual([[[30]], 30, 30]);
@@ -68,11 +72,11 @@ it("a start stops a playing preview in the middle of its frame, and writes that 
 });
 
 it.each<[film: string, event: string, change: object, time: number, paused: boolean]>([
-  ["that ends rewinds", "ended", { currentTime: 120, paused: true }, 0, true],
+  ["that ends rewinds", "ended", { currentTime: 120, paused: true, ended: true }, 0, true],
   [
     "whose media end before its playlist rewinds",
     "timeupdate",
-    { currentTime: 119.5, readyState: 2 },
+    { currentTime: 119.5, bufferedEnd: 119.5, readyState: 2 },
     0,
     true,
   ],
@@ -95,6 +99,16 @@ it.each<[film: string, event: string, change: object, time: number, paused: bool
   const { element, fire } = open();
   fire(event, { paused: false, ...change });
   expect([element.currentTime, element.paused]).toEqual([time, paused]);
+});
+
+it("shows no spinner over a film any more once all of it is stored", async () => {
+  const { flags, fire } = open({ assetId: "dam/a.mp4" });
+  fire("waiting", { paused: false });
+  await vi.advanceTimersByTimeAsync(300);
+  announceUploadComplete("other");
+  expect(flags.isBuffering).toBe(true);
+  announceUploadComplete("a");
+  expect(flags.isBuffering).toBe(false);
 });
 
 it("takes over the position of the same file from real-time delivery, and ends the mode switch", () => {

@@ -1,15 +1,19 @@
 import type { EnginePlayback } from "../../../../src/shared/streamingStatus";
+import { isSameStorageKey } from "../../../lib/fileNames";
 import { listen } from "../../../lib/listen";
 import { isBufferedAt, ReadyState } from "../../../playback/sync/bufferedRanges";
 import { frameCenterAfter } from "../../../playback/sync/frameMath";
 import { assetToElementTime, elementToAssetTime } from "../../../playback/sync/timeMapping";
 import { type ProgressiveSeek, SeekSupersededError } from "../../../stores/progressiveSeek";
 import { sharedStore } from "../../../stores/sharedStore";
+import { onUploadComplete } from "../../../stores/uploadComplete";
 import { PAUSE_PREVIEW_EVENT } from "../../../streaming/pipelines/bufferedPipeline";
 import { isModeSwitchInProgress, setModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
 import { playbackStateAtom } from "../../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import type { HlsPreviewPlayer } from "./HlsPreviewPlayer";
+import { anchorAssetToLocal, type PreviewSeekAnchor, progressiveDisplayTime } from "./seekAnchor";
+import { watchPreviewEnd } from "./watchPreviewEnd";
 
 /** A seek past the loaded part gives up when the duration has not grown for this long. */
 const DEFERRED_SEEK_LIMIT_MS = 60_000;
@@ -20,6 +24,8 @@ const BUFFERING_DELAY_MS = 300;
 export interface PreviewFlags {
   hasPlayableContent: boolean;
   isBuffering: boolean;
+  /** The upload was sent to a place that isn't loaded, and hasn't stored that yet. */
+  isSeekTransitioning: boolean;
   /** A seek waits for the playlist to reach its target. */
   isSeekDeferred: boolean;
   /** The duration of the complete playlist, in seconds. */
@@ -28,6 +34,7 @@ export interface PreviewFlags {
 
 /** Read at each use, as they change while one file is previewed. */
 export interface PreviewContext {
+  assetId?: string;
   totalDuration?: number;
   /** Present while this page is still uploading the file. */
   onProgressiveSeek: ProgressiveSeek | null;
@@ -57,6 +64,12 @@ export class BufferedPreview {
   readonly video: HTMLVideoElement;
   private deferred: DeferredSeek | undefined;
   private bufferingTimer: ReturnType<typeof setTimeout> | undefined;
+  /** A second of the playlist is a second of the file. Any other anchor would show wrong times. */
+  private anchor: PreviewSeekAnchor | null = null;
+  /** Where the upload was sent last. */
+  private seekTarget: number | undefined;
+  /** The duration of the complete playlist. */
+  vodDuration: number | undefined;
   private readonly stops: (() => void)[];
 
   constructor(private readonly deps: BufferedPreviewDeps) {
@@ -69,17 +82,14 @@ export class BufferedPreview {
     this.stops = [
       player.adapter.subscribe(
         (event) => {
-          if (event.type === "vod" && event.servedDuration > 0)
-            onFlags({ vodDuration: event.servedDuration });
+          if (event.type !== "vod" || event.servedDuration <= 0) return;
+          this.vodDuration = event.servedDuration;
+          onFlags({ vodDuration: event.servedDuration });
         },
         ["vod"],
       ),
       listen(video, {
-        timeupdate: () => {
-          this.writePosition();
-          if (this.hasRunDryAtEnd) this.startOver();
-        },
-        ended: () => this.startOver(),
+        timeupdate: () => this.writePosition(),
         play: notePlaying,
         pause: notePlaying,
         loadeddata: () => this.onLoadedData(),
@@ -99,12 +109,32 @@ export class BufferedPreview {
         seeked: () => video.paused && this.endBuffering(),
       }),
       listen(window, { [PAUSE_PREVIEW_EVENT]: () => this.pause() }),
+      onUploadComplete((assetId) => {
+        const isShown = isSameStorageKey(this.deps.context().assetId, assetId);
+        if (!isShown || video.readyState < ReadyState.FUTURE_DATA) return;
+        onFlags({ hasPlayableContent: true });
+        this.endBuffering();
+      }),
+      watchPreviewEnd(this, player.adapter),
     ];
   }
 
   /** Where the preview stands, or is going. */
   get displayTime(): number {
-    return this.deferred?.time ?? elementToAssetTime(this.video, this.video.currentTime);
+    if (this.deferred) return this.deferred.time;
+    const time = elementToAssetTime(this.video, this.video.currentTime);
+    const { displayTime, clearAnchor } = progressiveDisplayTime(this.anchor, time, this.duration);
+    if (clearAnchor) this.anchor = null;
+    return displayTime;
+  }
+
+  get fullDuration(): number | undefined {
+    return this.deps.context().totalDuration;
+  }
+
+  /** This page is still uploading the file. */
+  get isGrowing(): boolean {
+    return this.deps.context().onProgressiveSeek !== null;
   }
 
   get isPlaying(): boolean {
@@ -115,7 +145,7 @@ export class BufferedPreview {
   seek(time: number, playing = this.isPlaying): void {
     const { onProgressiveSeek, totalDuration = 0 } = this.deps.context();
     this.endDeferredSeek();
-    if (onProgressiveSeek) void uploadNext(onProgressiveSeek, time);
+    if (onProgressiveSeek) void this.uploadNext(onProgressiveSeek, time);
     const { duration } = this.video;
     if (totalDuration > duration + 1 && time > duration - 0.5) {
       this.deferSeek({ time, playing });
@@ -123,6 +153,11 @@ export class BufferedPreview {
     }
     if (!isBufferedAt(this.video, time)) this.deps.onFlags({ isBuffering: true });
     this.moveElement(time, playing);
+  }
+
+  /** At its end, a file that doesn't loop rests on its first frame. */
+  startOver(): void {
+    this.seek(0, this.video.loop);
   }
 
   /** During a seek, this says what is to follow it. */
@@ -157,7 +192,8 @@ export class BufferedPreview {
   }
 
   private moveElement(time: number, playing: boolean): void {
-    this.video.currentTime = assetToElementTime(this.video, time);
+    this.anchor = { seekTime: time, videoTimeAtResolve: time };
+    this.video.currentTime = assetToElementTime(this.video, anchorAssetToLocal(this.anchor, time));
     this.setPlaying(playing);
     this.write({ currentTime: time, isPlaying: playing });
   }
@@ -176,17 +212,6 @@ export class BufferedPreview {
     this.write({ currentTime, duration, isPlaying: !video.paused, isLooping: video.loop });
   }
 
-  /** An element doesn't end while its playlist is open, or longer than its media. */
-  private get hasRunDryAtEnd(): boolean {
-    const { currentTime, paused, readyState, seeking } = this.video;
-    return !paused && !seeking && readyState < ReadyState.FUTURE_DATA && currentTime > this.duration - 1;
-  }
-
-  /** At its end, a file that doesn't loop rests on its first frame. */
-  private startOver(): void {
-    this.seek(0, this.video.loop);
-  }
-
   private onLoadedData(): void {
     this.deps.onFlags({ hasPlayableContent: true });
     if (!isModeSwitchInProgress()) return;
@@ -196,6 +221,21 @@ export class BufferedPreview {
       sharedStore.get(playbackStateAtom)?.currentTime ?? 0,
     );
     setModeSwitchInProgress(false);
+  }
+
+  /** That part of the file comes next. */
+  private async uploadNext(onProgressiveSeek: ProgressiveSeek, time: number): Promise<void> {
+    this.seekTarget = time;
+    this.deps.onFlags({ isSeekTransitioning: !isBufferedAt(this.video, time) });
+    try {
+      const { localPosition } = await onProgressiveSeek(time);
+      if (this.seekTarget === time) this.anchor = { seekTime: time, videoTimeAtResolve: localPosition };
+    } catch (error) {
+      // The newer seek ends it.
+      if (error instanceof SeekSupersededError) return;
+      console.warn("[VideoPreview] local progressive seek failed:", error);
+    }
+    if (this.seekTarget === time) this.deps.onFlags({ isSeekTransitioning: false });
   }
 
   private endBuffering(): void {
@@ -231,14 +271,5 @@ export class BufferedPreview {
     clearTimeout(this.deferred.limit);
     this.deferred = undefined;
     this.deps.onFlags({ isSeekDeferred: false });
-  }
-}
-
-async function uploadNext(onProgressiveSeek: ProgressiveSeek, time: number): Promise<void> {
-  try {
-    await onProgressiveSeek(time);
-  } catch (error) {
-    if (!(error instanceof SeekSupersededError))
-      console.warn("[VideoPreview] local progressive seek failed:", error);
   }
 }

@@ -4,6 +4,7 @@ import { bufferedConfig } from "../../../playback/player/hlsConfig";
 import { renewTimeWindow } from "../../../playback/player/renewTimeWindow";
 import { trackMediaOffset } from "../../../playback/player/trackMediaOffset";
 import { waitAtGaps } from "../../../playback/player/waitAtGaps";
+import { isClosedPlaylistUrl } from "../../../playback/sync/damClient";
 import { createDesktopHlsPreviewAdapter, type HlsPlayerAdapter } from "../../../playback/sync/playerAdapter";
 import { setMediaOffset, storeDeclaredFrameRate } from "../../../playback/sync/timeMapping";
 import { PlaybackMode } from "../../../stores/vocabulary";
@@ -11,6 +12,16 @@ import { PlaybackMode } from "../../../stores/vocabulary";
 const BACK_BUFFER_SECONDS = 30;
 const MAX_MANIFEST_ERRORS = 3;
 const NETWORK_RETRY_MS = 3000;
+
+/** Whether the new URL names the same channel from the same start, and now also its end. */
+export function isSamePlaylistClosed(former: string | undefined, next: string): boolean {
+  if (!former || isClosedPlaylistUrl(former) || !isClosedPlaylistUrl(next)) return false;
+  const base = window.location.href;
+  if (!URL.canParse(former, base) || !URL.canParse(next, base)) return false;
+  const [one, other] = [new URL(former, base), new URL(next, base)];
+  const isSamePlace = one.origin === other.origin && one.pathname === other.pathname;
+  return isSamePlace && one.searchParams.get("start") === other.searchParams.get("start");
+}
 
 /** Plays a buffered file on the preview's element. It owns at most one hls.js instance at a time. */
 export class HlsPreviewPlayer {
@@ -43,8 +54,12 @@ export class HlsPreviewPlayer {
     ensurePlaybackCookie({ targetUrl: url, oneShot: true }).then(start, start);
   }
 
-  /** The next load of the playlist then brings the end of the file. */
+  /** The next load of the playlist then brings the end of the file. Any other file is loaded anew. */
   replaceUrl(url: string): void {
+    if (!isSamePlaylistClosed(this.url, url)) {
+      this.load(url, PlaybackMode.REMUX);
+      return;
+    }
     this.url = url;
     if (this.hls) renewTimeWindow(this.hls, url);
   }

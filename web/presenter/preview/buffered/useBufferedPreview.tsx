@@ -30,6 +30,7 @@ import { useSealedChannelPreviewRefresh } from "./useSealedChannelPreviewRefresh
 const IDLE: PreviewFlags = {
   hasPlayableContent: false,
   isBuffering: false,
+  isSeekTransitioning: false,
   isSeekDeferred: false,
 };
 const UNAVAILABLE: PreviewOverlayState = { kind: "error", text: "Preview is not available" };
@@ -78,6 +79,7 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
   });
   const totalDuration = knownDuration || file?.metadataDuration || stream?.duration;
   const { preview, flags, hasFailed } = useHlsPreviewPlayer(videoRef, stream, {
+    assetId: file?.assetId,
     totalDuration,
     onProgressiveSeek,
   });
@@ -196,10 +198,11 @@ function usePositionHandover(assetId: string | undefined, cannotLoad: boolean): 
   }, [assetId, cannotLoad]);
 }
 
-function overlayOf({ hasPlayableContent, isBuffering, isSeekDeferred }: PreviewFlags) {
-  if (!hasPlayableContent) return { kind: "buffering" } as const;
-  if (isSeekDeferred) return { kind: "stalled", text: "Buffering, please wait…" } as const;
-  return isBuffering ? ({ kind: "stalled" } as const) : NO_OVERLAY;
+function overlayOf(flags: PreviewFlags): PreviewOverlayState {
+  const { hasPlayableContent, isBuffering, isSeekTransitioning, isSeekDeferred } = flags;
+  if (!hasPlayableContent) return { kind: "buffering" };
+  if (isSeekDeferred) return { kind: "stalled", text: "Buffering, please wait…" };
+  return isBuffering || isSeekTransitioning ? { kind: "stalled" } : NO_OVERLAY;
 }
 
 function transportOf(

@@ -1,4 +1,5 @@
 import type { DesktopApi, NativeCallResult } from "../../../../src/shared/desktopApi";
+import type { EnginePlayback } from "../../../../src/shared/streamingStatus";
 import { delay } from "../../../lib/delay";
 import { getDesktopBridge } from "../../../platform/getDesktopBridge";
 import { frameDurationFromFps, isWithinHalfFrame } from "../../../playback/sync/frameMath";
@@ -25,25 +26,38 @@ const CAPABILITIES: PlayerCapabilities = {
 };
 
 type Streaming = DesktopApi["streaming"];
-export type FileEngine = Pick<
-  Streaming,
-  "resumePlayback" | "pausePlayback" | "seekTo" | "setLoop" | "stepForward" | "stepBackward"
-> & { getStatus?: Streaming["getStatus"] };
+type FileOperation =
+  "resumePlayback" | "pausePlayback" | "seekTo" | "setLoop" | "stepForward" | "stepBackward";
+export type FileEngine = Pick<Streaming, FileOperation> & { getStatus?: Streaming["getStatus"] };
+
+interface ControllerOptions {
+  /** What the engine last said of the file that it plays. */
+  getStatus?: () => EnginePlayback | null;
+  /** In seconds. Without it, the engine's own rate counts. */
+  getFrameDuration?: () => number | undefined;
+  getIpc?: () => FileEngine | undefined;
+}
 
 /** A handle on the engine's file player. Outside the desktop app every operation returns a failure. */
-export function createDesktopNativeController(
-  getIpc: () => FileEngine | undefined = () => getDesktopBridge()?.streaming,
-) {
-  async function invoke(call: (engine: FileEngine) => Promise<NativeCallResult>): Promise<NativeCallResult> {
+export function createDesktopNativeController({
+  getStatus = () => sharedStore.get(playbackStateAtom),
+  getFrameDuration,
+  getIpc = () => getDesktopBridge()?.streaming,
+}: ControllerOptions = {}) {
+  async function invoke<Operation extends FileOperation>(
+    operation: Operation,
+    ...given: Parameters<FileEngine[Operation]>
+  ): Promise<NativeCallResult> {
     const engine = getIpc();
-    return engine ? call(engine) : { success: false, error: NO_BRIDGE_TEXT };
+    if (!engine?.[operation]) return { success: false, error: NO_BRIDGE_TEXT };
+    return Reflect.apply(engine[operation], engine, given);
   }
-  const pause = () => invoke((engine) => engine.pausePlayback());
-  const seek = (seconds: number) => invoke((engine) => engine.seekTo(seconds));
+  const pause = () => invoke("pausePlayback");
+  const seek = (seconds: number) => invoke("seekTo", seconds);
 
   /** Null while the engine plays no file. */
   function snapshot(): Omit<PlayerSnapshot, "readyState"> | null {
-    const playback = sharedStore.get(playbackStateAtom);
+    const playback = getStatus();
     if (!playback || Object.keys(playback).length === 0) return null;
     const { currentTime = 0, duration = Number.NaN, isPlaying, isLooping = false } = playback;
     return { currentTime, duration, paused: !isPlaying, ended: false, loop: isLooping, bufferedEnd: null };
@@ -52,20 +66,24 @@ export function createDesktopNativeController(
   return {
     kind: "desktop-native",
     capabilities: CAPABILITIES,
+    get ipc() {
+      return getIpc();
+    },
+    invoke,
     snapshot,
     restartFromStart: () => seek(0),
     /** The engine sends no events of its own: its status arrives in the store. */
     subscribe: ((_listener, _types) => () => {}) satisfies PlayerAdapter["subscribe"],
     dispose() {},
-    play: () => invoke((engine) => engine.resumePlayback()),
+    play: () => invoke("resumePlayback"),
     pause,
     seek,
-    setLoop: (loop: boolean) => invoke((engine) => engine.setLoop(loop)),
+    setLoop: (loop: boolean) => invoke("setLoop", loop),
     step: (direction: "forward" | "backward") =>
-      invoke((engine) => (direction === "forward" ? engine.stepForward() : engine.stepBackward())),
+      invoke(direction === "forward" ? "stepForward" : "stepBackward"),
 
     /** Pauses on the frame at a time and checks that it landed. An engine that tells no position is believed. */
-    async pauseExactAt(target: number): Promise<boolean> {
+    async pauseExactAt(target: number, frameDuration = getFrameDuration?.()): Promise<boolean> {
       for (let attempt = 1; attempt <= PAUSE_EXACT_ATTEMPTS; attempt++) {
         await pause();
         await seek(target);
@@ -77,7 +95,7 @@ export function createDesktopNativeController(
           target,
           playback.currentTime,
           frames,
-          frameDurationFromFps(sourceFps),
+          frameDuration ?? frameDurationFromFps(sourceFps),
         );
         if (hasLanded && !playback.isPlaying) return true;
       }

@@ -6,58 +6,73 @@ import { errorMessage } from "../../../lib/errorMessage";
 import { sharedStore } from "../../../stores/sharedStore";
 import { reportNativeAddonError } from "../../../streaming/reportNativeAddonError";
 import { playbackStateAtom } from "../../../streaming/store/streamingState";
+import { StreamingError, StreamingErrorCode } from "../../../streaming/streamingErrors";
 import type { PreviewTransport } from "../previewSource";
 import { createDesktopNativeController } from "./desktopNativeController";
 
 const controller = createDesktopNativeController();
 const playback = () => sharedStore.get(playbackStateAtom) ?? {};
 
-/** Resolves with whether the engine did it. A refusal is reported, not shown: the playbar shows the state. */
-async function attempt(
+/** Rejects when the engine refuses, once that is reported. */
+async function carryOut(
   operation: string,
   call: Promise<NativeCallResult>,
   fallbackText: string,
   context: Record<string, unknown> = {},
-): Promise<boolean> {
+): Promise<void> {
   const { success, error } = await call.catch((thrown) => ({ success: false, error: errorMessage(thrown) }));
-  if (!success) reportNativeAddonError(operation, { error: error || fallbackText }, context);
-  return success;
-}
-
-async function setFilePaused(paused: boolean): Promise<void> {
-  trackPreviewAction(paused ? "pause" : "play", "desktop", { mediaTime: playback().currentTime });
-  const { currentTime } = playback();
-  const [operation, call] = paused
-    ? ["pausePlayback", controller.pause()]
-    : ["resumePlayback", controller.play()];
-  const isDone = await attempt(operation, call, "Failed to control playback", { paused });
-  // The engine has run on while the click travelled.
-  if (isDone && paused && currentTime !== undefined) {
-    await attempt("seekTo", controller.seek(currentTime), "Failed to seek", { paused, currentTime });
-  }
-}
-
-function seekFile(timeInSeconds: number): void {
-  trackPreviewAction("seek", "desktop", { mediaTime: playback().currentTime, seekTarget: timeInSeconds });
-  void attempt("seekTo", controller.seek(timeInSeconds), "Failed to seek", { timeInSeconds });
-}
-
-function setFileLoop(loop: boolean): void {
-  mixpanelService.track(MixpanelEvent.DesktopLoop, { isLoop: loop });
-  void attempt("setLoop", controller.setLoop(loop), "Failed to set loop", { loop });
+  if (success) return;
+  const text = error || fallbackText;
+  reportNativeAddonError(operation, { error: text }, context);
+  throw new StreamingError(text, StreamingErrorCode.INVALID_STATE);
 }
 
 /** The playbar of a real-time file. It acts on this machine only: a live presentation follows its room. */
-export const nativeFileTransport: PreviewTransport = {
-  togglePlay: () => void setFilePaused(playback().isPlaying === true),
-  seek: seekFile,
-  toggleLoop: () => setFileLoop(!playback().isLooping),
-  stepForward() {
-    mixpanelService.track(MixpanelEvent.DesktopForward);
-    void attempt("stepForward", controller.step("forward"), "Failed to step forward");
+const filePlaybackActions = {
+  async setFilePaused(paused: boolean): Promise<void> {
+    const { currentTime } = playback();
+    trackPreviewAction(paused ? "pause" : "play", "desktop", { mediaTime: currentTime });
+    const [operation, call] = paused
+      ? ["pausePlayback", controller.pause()]
+      : ["resumePlayback", controller.play()];
+    await carryOut(operation, call, "Failed to control playback", { paused });
+    if (!paused || currentTime === undefined) return;
+    // The engine has run on while the click travelled. It is paused all the same if it doesn't go back.
+    const back = carryOut("seekTo", controller.seek(currentTime), "Failed to seek", { paused, currentTime });
+    await back.catch(() => {});
   },
-  stepBackward() {
+
+  async seekFile(timeInSeconds: number): Promise<void> {
+    trackPreviewAction("seek", "desktop", { mediaTime: playback().currentTime, seekTarget: timeInSeconds });
+    await carryOut("seekTo", controller.seek(timeInSeconds), "Failed to seek", { timeInSeconds });
+  },
+
+  async setFileLoop(loop: boolean): Promise<void> {
+    mixpanelService.track(MixpanelEvent.DesktopLoop, { isLoop: loop });
+    await carryOut("setLoop", controller.setLoop(loop), "Failed to set loop", { loop });
+  },
+
+  async stepForward(): Promise<void> {
+    mixpanelService.track(MixpanelEvent.DesktopForward);
+    await carryOut("stepForward", controller.step("forward"), "Failed to step forward");
+  },
+
+  async stepBackward(): Promise<void> {
     mixpanelService.track(MixpanelEvent.DesktopBackward);
-    void attempt("stepBackward", controller.step("backward"), "Failed to step backward");
+    await carryOut("stepBackward", controller.step("backward"), "Failed to step backward");
   },
 };
+
+export const useFilePlaybackActions = (): typeof filePlaybackActions => filePlaybackActions;
+
+/** A refusal is reported, not shown: the playbar shows the state. */
+export function fileTransport(actions: typeof filePlaybackActions): PreviewTransport {
+  const ignore = () => {};
+  return {
+    togglePlay: () => void actions.setFilePaused(playback().isPlaying === true).catch(ignore),
+    seek: (time) => void actions.seekFile(time).catch(ignore),
+    toggleLoop: () => void actions.setFileLoop(!playback().isLooping).catch(ignore),
+    stepForward: () => void actions.stepForward().catch(ignore),
+    stepBackward: () => void actions.stepBackward().catch(ignore),
+  };
+}

@@ -6,7 +6,7 @@ import { useAtomValue } from "../../../stores/sharedStore";
 import { hdrEnabledAtom, isLocalPublisherActiveAtom } from "../../../streaming/store/streamingState";
 import { loopbackOverlayState, previewSourceKey } from "../previewRules";
 import type { PreviewSource } from "../previewSource";
-import { nativeFileTransport } from "./filePlaybackActions";
+import { fileTransport, useFilePlaybackActions } from "./filePlaybackActions";
 import { useLoopbackPreview } from "./useLoopbackPreview";
 import { useNativeFilePlaybackSync } from "./useNativeFilePlaybackSync";
 
@@ -19,6 +19,7 @@ export function useEnginePreview(
   const { initialized = false, publishers } = useAtomValue(streamingStatusAtom);
   const isSelected = source !== null && pipelineOf(source) === "engine";
   const isFile = source?.type === "file";
+  const fileActions = useFilePlaybackActions();
   const loopback = useLoopbackPreview({
     shouldConnect: isOn && initialized && isSelected,
     isTaken: useAtomValue(isLocalPublisherActiveAtom),
@@ -42,12 +43,12 @@ export function useEnginePreview(
   }, [videoRef, stream]);
 
   if (!isSelected) return null;
-  const hasVideo = stream !== null && stream === shownStream;
+  const hasVideo = loopback.hasVideoTrack && stream === shownStream;
   return {
     hasVideo,
     isAutoplaying: true,
     overlay: loopbackOverlayState({ ...loopback, hasVideo }, publishers?.local),
     isDisabled: loopback.isBlocked,
-    transport: isFile ? nativeFileTransport : undefined,
+    transport: isFile ? fileTransport(fileActions) : undefined,
   };
 }

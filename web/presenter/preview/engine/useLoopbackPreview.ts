@@ -3,13 +3,13 @@ import { getDesktopBridge } from "../../../platform/getDesktopBridge";
 import { openLoopbackPreview } from "./openLoopbackPreview";
 
 interface LoopbackState {
-  connection: RTCPeerConnectionState;
+  connectionState: RTCPeerConnectionState;
   error: string | null;
   stream: MediaStream | null;
 }
 
-const NEW: LoopbackState = { connection: "new", error: null, stream: null };
-const CLOSED: LoopbackState = { ...NEW, connection: "closed" };
+const NEW: LoopbackState = { connectionState: "new", error: null, stream: null };
+const CLOSED: LoopbackState = { ...NEW, connectionState: "closed" };
 
 interface LoopbackOptions {
   shouldConnect: boolean;
@@ -22,7 +22,7 @@ interface LoopbackOptions {
 export function useLoopbackPreview({ shouldConnect, isTaken, sourceKey }: LoopbackOptions) {
   const [state, setState] = useState(NEW);
   const [attempt, setAttempt] = useState(0);
-  const isBlocked = isTaken && (state.connection === "closed" || state.connection === "failed");
+  const isBlocked = isTaken && (state.connectionState === "closed" || state.connectionState === "failed");
   const isWanted = shouldConnect && !isBlocked;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another source or attempt takes a new connection.
@@ -32,8 +32,8 @@ export function useLoopbackPreview({ shouldConnect, isTaken, sourceKey }: Loopba
     const change = (part: Partial<LoopbackState>) => setState((former) => ({ ...former, ...part }));
     setState(NEW);
     const close = openLoopbackPreview(local, {
-      connectionChanged(connection) {
-        change(connection === "connected" ? { connection, error: null } : { connection });
+      connectionChanged(connectionState) {
+        change(connectionState === "connected" ? { connectionState, error: null } : { connectionState });
       },
       videoChanged: (stream) => change({ stream }),
       failed: (error) => change({ error }),
@@ -46,8 +46,9 @@ export function useLoopbackPreview({ shouldConnect, isTaken, sourceKey }: Loopba
 
   // The desktop app hangs up for a window that is hidden, or not used for a while. The connection itself notices that only after 15 s, and shows a
   // frozen frame until then. Such a window's page always counts as visible: only its focus tells that it is back.
-  const hasFailed = state.connection === "failed";
-  const isHungUp = !isTaken && (state.connection === "connected" || state.connection === "disconnected");
+  const hasFailed = state.connectionState === "failed";
+  const isHungUp =
+    !isTaken && (state.connectionState === "connected" || state.connectionState === "disconnected");
   useEffect(() => {
     if (!hasFailed && !isHungUp) return;
     const tryAgain = () => setAttempt((number) => number + 1);
@@ -56,5 +57,5 @@ export function useLoopbackPreview({ shouldConnect, isTaken, sourceKey }: Loopba
     return () => window.removeEventListener("focus", tryAgain);
   }, [hasFailed, isHungUp]);
 
-  return { ...state, isBlocked };
+  return { ...state, hasVideoTrack: state.stream !== null, isBlocked };
 }

@@ -43,9 +43,9 @@ export function createNativeFilePlayer(fileId: string | null): PublisherPlayer {
   // What is still being carried out when another file is selected, or the presentation ends, stops there.
   const isCurrent = () =>
     sharedStore.get(isJanusPublishingAtom) && sharedStore.get(desktopFileIdAtom) === fileId;
-  const engine = createDesktopNativeController(() =>
-    isCurrent() ? getDesktopBridge()?.streaming : undefined,
-  );
+  const engine = createDesktopNativeController({
+    getIpc: () => (isCurrent() ? getDesktopBridge()?.streaming : undefined),
+  });
   let applied: { isPlaying: boolean; currentTime: number; loop: boolean; at: number } | undefined;
   const playback = () => sharedStore.get(playbackStateAtom) ?? {};
   const getFrameDuration = () =>
