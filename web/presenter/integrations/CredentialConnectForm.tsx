@@ -6,8 +6,12 @@ import type { ConnectFormProps } from "../../sources/cloud/ProviderPanel";
 import { ProviderIcon } from "../../ui/ProviderIcon";
 import { ConnectInstructions, IntegrationConnectForm } from "./IntegrationConnectForm";
 
+type Props = Pick<ConnectFormProps, "onConnected">;
+export const IconikConnectForm = (props: Props) => <CredentialConnectForm damType="iconik" {...props} />;
+export const FlowPtConnectForm = (props: Props) => <CredentialConnectForm damType="flowpt" {...props} />;
+
 /** Connects a provider by pasted credentials, in the console. */
-export function CredentialConnectForm({ damType, onConnected }: ConnectFormProps) {
+function CredentialConnectForm({ damType, onConnected }: Props & Pick<ConnectFormProps, "damType">) {
   const form = useDamCredentialForm(damType, onConnected);
   const { heading, note, instructions, submitLabel, fields } = CREDENTIAL_TEXTS[damType].console;
   const [before, link, after] = instructions;
@@ -20,7 +24,7 @@ export function CredentialConnectForm({ damType, onConnected }: ConnectFormProps
           {before}
           <button
             type="button"
-            className="font-medium text-accent hover:underline"
+            className="font-bold text-accent hover:underline"
             onClick={() => void openCredentialPage(damType)}
           >
             {link}

@@ -27,6 +27,11 @@ interface ProviderPanelProps<Provider extends StorageProvider = StorageProvider>
   ConnectForm: ComponentType<ConnectFormProps>;
 }
 
+const ERROR_TOAST_GROUPS: Record<CredentialProvider, string> = {
+  iconik: "iconik-auth-error",
+  flowpt: "flowpt-auth-error",
+};
+
 /** One provider's files, once the presenter's account is connected. */
 export function ProviderPanel({ damType, onClose, ...props }: ProviderPanelProps) {
   return isCredentialProvider(damType) ? (
@@ -80,7 +85,7 @@ function CredentialPanel(props: PanelProps & { damType: CredentialProvider }) {
   const { damType, onDisconnected, onCancel, meetingRoomFlyout } = props;
   const auth = useDAMProviderAuth({
     damType,
-    errorToastGroup: `${damType}-auth-error`,
+    errorToastGroup: ERROR_TOAST_GROUPS[damType],
     disconnectSuccessMessage: `Disconnected from ${CLOUD_PROVIDERS[damType].label}`,
     // Whoever signs out needs no form.
     onDisconnected: onCancel,

@@ -3,14 +3,14 @@ import { settings } from "../../../platform/settings";
 import { CLOUD_PROVIDERS, type CredentialProvider } from "../../../stores/cloudProviders";
 import type { CredentialValues } from "../connection/useDamCredentialForm";
 
-export interface CredentialField {
+export interface CredentialFieldTexts {
   type?: "url" | "password";
   label: string;
   placeholder: string;
 }
 
 /** In the order of the form. */
-type Fields<Name extends string> = Record<Name, CredentialField>;
+type Fields<Name extends string> = Record<Name, CredentialFieldTexts>;
 
 interface CredentialTexts<Name extends string> {
   /** The form in the console's right column. */
