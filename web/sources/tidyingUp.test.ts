@@ -65,13 +65,22 @@ beforeEach(() => {
   sharedStore.set(uploadQueueAtom, []);
 });
 
+const agree = () => {
+  void sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();
+  dialogs.close("confirm");
+};
+
+const removeChannel = () => {
+  removeChannelFile({ id: "mp-1" } as ReadyItem);
+  agree();
+};
+
 const cancelUpload = () => {
   const item = { id: "a", source: DamType.LOCAL, fileName: "a.mp4", status: "processing", progress: 62 };
   sharedStore.set(localFileRecordsAtom, []);
   sharedStore.set(uploadQueueAtom, [item as UploadQueueItem]);
   sharedStore.get(localFileRowsAtom)[0]?.remove?.();
-  void sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();
-  dialogs.close("confirm");
+  agree();
 };
 
 it.each<[way: string, file: SelectedSource, tidyUp: () => unknown, endsItsOwn: boolean]>([
@@ -79,7 +88,7 @@ it.each<[way: string, file: SelectedSource, tidyUp: () => unknown, endsItsOwn: b
   ["the presenter removes a stored file", LOCAL, () => removeLocalFile({ s3Key: "a", name: "a.mp4" }), false],
   ["the presenter cancels an upload, which they can't while it is live", LOCAL, cancelUpload, false],
   ["another workspace doesn't have the file", LOCAL, loadLocalFiles, false],
-  ["the presenter removes a channel", CHANNEL, () => removeChannelFile({ id: "mp-1" } as ReadyItem), true],
+  ["the presenter removes a channel", CHANNEL, removeChannel, true],
   ["a list lacks the channel", CHANNEL, () => syncMediaPackageChannels({ force: true }), false],
   [
     "files are to be buffered in another way",

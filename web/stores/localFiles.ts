@@ -26,6 +26,13 @@ export interface LocalFileRecord {
 /** The user's uploads, as the service last listed them for this workspace. */
 export const localFileRecordsAtom = atom<readonly LocalFileRecord[]>([]);
 
+/** For what a screen says. Another cut of the same name need not be stored. */
+export const preparedLocalFileNamesAtom = atom((get) =>
+  get(localFileRecordsAtom)
+    .filter(({ isPrepared }) => isPrepared)
+    .map(({ name }) => name),
+);
+
 /** A film that is stored whole. */
 export const findStoredFilm = (get: Getter, assetId: string | undefined): LocalFileRecord | undefined =>
   get(localFileRecordsAtom).find(({ isPrepared, s3Key }) => isPrepared && isSameStorageKey(s3Key, assetId));

@@ -14,6 +14,7 @@ export function MediaPackageFileList(props: KeptRowsProps<ChannelFileRow>) {
           active={isCurrent}
           onSelect={select}
           onRemove={remove}
+          isRemovableOnAir
           removeTitle="Release channel and remove"
           onRetry={retry}
           onAddExport={() => void openFilePicker()}

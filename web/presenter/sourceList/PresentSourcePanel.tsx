@@ -7,6 +7,7 @@ import { GoesLiveNote } from "../../sources/controls/GoesLiveNote";
 import { InlineLocalFileList } from "../../sources/files/InlineLocalFileList";
 import { localFileRowsAtom } from "../../sources/files/localFileRows";
 import { isLoadingLocalFilesAtom, selectedLocalAssetIdAtom } from "../../sources/files/storedLocalFiles";
+import { usePreparedLocalFiles } from "../../sources/files/usePreparedLocalFiles";
 import { NotesToggles } from "../../sources/notes/NotesToggles";
 import { rowIdentity } from "../../sources/rows/KeptRows";
 import { LIMIT_NOTE } from "../../sources/rows/SourceLimitRow";
@@ -19,6 +20,7 @@ import { tellWatermarkGone } from "../../streaming/setWatermark";
 import { deselectSource } from "../../streaming/sources";
 import { watermarkTextAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
+import { DialogKind, dialogs } from "../../ui/dialogs";
 import { InfoTooltip } from "../../ui/InfoTooltip";
 import { KeptHeight, placeOf, useKeptFact, useKeptPlaces } from "../../ui/keptPlaces";
 import { StatusDot } from "../../ui/StatusDot";
@@ -60,6 +62,7 @@ export function PresentSourcePanel({ onSourceSelect }: { onSourceSelect: SourceS
   const isPresenting = useAtomValue(isPresentationShownAtom);
   const isChannelMode = useAtomValue(isChannelModeAtom);
   const FileList = isChannelMode ? MediaPackageFileList : InlineLocalFileList;
+  const isForensic = useAtomValue(forensicActiveAtom);
   const hasFiles = useAtomValue(hasFilesAtom);
   const files = useAtomValue(fileRowsAtom);
   const current = files.filter(({ isCurrent }) => isCurrent);
@@ -75,8 +78,7 @@ export function PresentSourcePanel({ onSourceSelect }: { onSourceSelect: SourceS
       source={shown}
       // The running presentation keeps the protection that it began with.
       obstacle={isPresenting ? undefined : obstacle}
-      // What viewers see ends by "Stop presenting" alone.
-      onClearSource={isPresenting ? undefined : () => void removeShown()}
+      onClearSource={isPresenting ? askToRemoveShown : () => void removeShown()}
     />
   );
   const { isPointedAt, pointer } = usePointedAt();
@@ -90,7 +92,8 @@ export function PresentSourcePanel({ onSourceSelect }: { onSourceSelect: SourceS
     rowIdentity(isPresenting ? playingId : undefined),
   );
   const listProps = { isHeld: isPointedAt, playingId };
-  const hasContent = hasFiles || Boolean(selectedRow);
+  const { hasReadyFiles } = usePreparedLocalFiles(!isChannelMode && !isForensic);
+  const hasContent = hasFiles || hasReadyFiles || Boolean(selectedRow);
   const addRows = <AddSourceRows hasContent={hasContent} onSourceSelect={onSourceSelect} />;
   const { isListed: areFilmsListed, request } = useSeenList(
     useAtomValue(isListSeenAtom),
@@ -194,6 +197,16 @@ function useWithdrawBufferedFileUnderForensic(isPresenting: boolean): void {
     if (isWithdrawn) deselectSource(({ damFile }) => damFile?.damType === DamType.LOCAL);
   }, [isWithdrawn]);
 }
+
+/** One slip would take it off the air. */
+const askToRemoveShown = () =>
+  dialogs.open(DialogKind.Confirm, {
+    title: "Stop presenting?",
+    body: "Viewers see this now. Removing it ends the presentation.",
+    confirmLabel: "Stop and remove",
+    variant: "destructive",
+    onConfirm: removeShown,
+  });
 
 async function removeShown(): Promise<void> {
   const hadWatermark = sharedStore.get(watermarkTextAtom).trim() !== "";

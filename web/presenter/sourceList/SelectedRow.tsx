@@ -9,8 +9,7 @@ export interface SelectedRowProps {
   source: SelectedSource;
   /** Why it can't be presented next. */
   obstacle: string | undefined;
-  /** Absent while it is presented. */
-  onClearSource?: () => void;
+  onClearSource: () => void;
 }
 
 interface SelectedListRowProps
@@ -28,11 +27,9 @@ export function SelectedRow({ removeLabel, onClearSource, badge, ...texts }: Sel
       actions={
         <>
           {badge}
-          {onClearSource && (
-            <IconButton label={removeLabel} onClick={onClearSource}>
-              <X size={16} />
-            </IconButton>
-          )}
+          <IconButton label={removeLabel} onClick={onClearSource}>
+            <X size={16} />
+          </IconButton>
         </>
       }
     />

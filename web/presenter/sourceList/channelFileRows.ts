@@ -14,7 +14,7 @@ import { keepOnAir } from "../../sources/files/damFileSelection";
 import type { LocalFileRow } from "../../sources/files/localFileRows";
 import { withCuts } from "../../sources/rows/cuts";
 import { mediaPackageToReadyItem } from "../../sources/rows/readyItems";
-import { shownSourceAtom } from "../../stores/presentation";
+import { isFileOnAirAtom, shownSourceAtom } from "../../stores/presentation";
 import { atom } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom } from "../../stores/uploadQueueState";
 
@@ -31,14 +31,16 @@ export const channelFileRowsAtom = atom((get): ChannelFileRow[] => {
   const shown = get(shownSourceAtom)?.damFile?.assetId;
   const context = get(mediaPackageRowContextAtom);
   const isDrmOn = get(drmActiveAtom);
+  const isOnAir = get(isFileOnAirAtom);
   const rows = get(mediaPackageQueueAtom).map((entry): ChannelFileRow => {
     const item = mediaPackageToReadyItem(entry, context);
     const isCurrent = item.id === shown;
     const drmMismatch = isDrmOn && !isCurrent && !item.isDrm && item.status !== "failed";
     const disabledReason = get(drmEnforcedAtom) ? UPLOADED_WITHOUT_DRM_TEXT : TURN_OFF_DRM_TEXT;
     const blocked = drmMismatch && { selectable: false, disabledReason };
+    const playing = isCurrent && item.status === "ready" && isOnAir(item.id) && { facts: ["Now playing"] };
     return {
-      item: { ...item, ...blocked },
+      item: { ...item, ...playing, ...blocked },
       isCurrent,
       select() {
         if (isCurrent && keepOnAir()) return;

@@ -15,7 +15,7 @@ import {
 import { withdrawFile } from "../../ingest/upload/queue/withdrawFile";
 import { isReadable } from "../../media/container/sourceFile";
 import { isChannelModeAtom } from "../../policy/bufferState";
-import { isReplaceableAtom } from "../../stores/presentation";
+import { isFileOnAirAtom, isReplaceableAtom } from "../../stores/presentation";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import {
   currentChannelAtom,
@@ -73,8 +73,9 @@ export async function selectChannelFile(row: ReadyItem): Promise<void> {
 /** Removes the file; what is buffered only after a question, as its channel keeps nothing. */
 export async function removeChannelFile({ id, name, status, bufferingPercent }: ReadyItem): Promise<void> {
   const remove = () => giveChannelBack(id);
-  if (status === "ready" || (status === "buffering" && bufferingPercent))
-    askToRemove(`Remove ${name}?`, "buffer", remove);
+  const isOnAir = sharedStore.get(isFileOnAirAtom)(id);
+  if (isOnAir || status === "ready" || (status === "buffering" && bufferingPercent))
+    askToRemove(isOnAir ? `Viewers see ${name}. Remove it?` : `Remove ${name}?`, "buffer", remove);
   else await remove();
 }
 

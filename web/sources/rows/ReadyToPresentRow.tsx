@@ -33,6 +33,8 @@ interface ReadyToPresentRowProps {
   item: ReadyItem;
   onSelect: (item: ReadyItem) => void;
   onRemove?: (item: ReadyItem) => void;
+  /** `onRemove` asks before it ends what viewers see. */
+  isRemovableOnAir?: boolean;
   onRetry?: (item: ReadyItem) => void;
   active?: boolean;
   removeLabel?: string;
@@ -52,6 +54,7 @@ export function ReadyToPresentRow({
   item,
   onSelect,
   onRemove,
+  isRemovableOnAir = false,
   onRetry,
   active = false,
   removeLabel,
@@ -60,7 +63,6 @@ export function ReadyToPresentRow({
   onAddExport,
   statusDot,
 }: ReadyToPresentRowProps) {
-  // What viewers see ends by Stop alone.
   const isOnAir = useAtomValue(isFileOnAirAtom)(item.id);
   const loss = useAtomValue(viewerLossOfAtom)(item.sourceAssetId ?? item.id);
   // Found out late, they would move the next row under the mouse. The selected row may unfold.
@@ -86,7 +88,9 @@ export function ReadyToPresentRow({
         more={<SecondLine item={item} retryable={retry !== undefined} />}
         actions={
           onRemove &&
-          !isOnAir && <RemoveButton item={item} label={removeLabel} title={removeTitle} onRemove={onRemove} />
+          (isRemovableOnAir || !isOnAir) && (
+            <RemoveButton item={item} label={removeLabel} title={removeTitle} onRemove={onRemove} />
+          )
         }
       />
       {/* Which cut the next start takes matters only for the selected one. */}
