@@ -2,6 +2,8 @@ import { settings } from "../platform/settings";
 
 export const ADVANCED_FEATURES_STORAGE_KEY = "tessavon-quorvane-advanced-features";
 
+const ADVANCED_MODE_PASSCODES = settings.advancedModePasscodes;
+
 export const ADVANCED_FEATURES = ["premiere", "forensic_watermark"] as const;
 export type AdvancedFeature = (typeof ADVANCED_FEATURES)[number];
 
@@ -21,7 +23,7 @@ function isFeatureList(value: unknown): value is AdvancedFeature[] {
 export const isAdvancedPasscode = (text: string): boolean => featuresOfPasscode(text) !== null;
 
 export function featuresOfPasscode(passcode: string): AdvancedFeature[] | null {
-  const passcodes = parseJson(settings.advancedModePasscodes);
+  const passcodes = parseJson(ADVANCED_MODE_PASSCODES);
   if (!passcode || typeof passcodes !== "object" || passcodes === null) return null;
   const entry = Object.entries(passcodes).find(([code]) => code === passcode);
   return isFeatureList(entry?.[1]) ? entry[1] : null;

@@ -11,6 +11,8 @@ import { atom, sharedStore, useAtomValue } from "../stores/sharedStore";
 export const MIN_SCREENSHARE_BITRATE = SCREENSHARE_BITRATE_MIN_BPS;
 export const MAX_SCREENSHARE_BITRATE = SCREENSHARE_BITRATE_MAX_BPS;
 export const SCREENSHARE_BITRATE_STEP = 500_000;
+/** Without one, nothing unlocks the override. */
+const BITRATE_PASS_PHRASE = settings.bitratePassPhrase;
 export const SCREENSHARE_BITRATE_STORAGE_KEY = "tessavon-quorvane-screenshare-bitrate";
 
 /** Replaces the ceiling of what a screenshare sends; null leaves the usual one. */
@@ -66,7 +68,7 @@ export const screenshareBitrateOverrideAtom = atom(
 
 /** Returns whether the passphrase is correct. Without a configured one, none is. */
 export const unlockScreenshareBitrateAtom = atom(null, (_get, _set, phrase: string): boolean => {
-  const isRight = settings.bitratePassPhrase !== "" && phrase === settings.bitratePassPhrase;
+  const isRight = BITRATE_PASS_PHRASE !== "" && phrase === BITRATE_PASS_PHRASE;
   if (isRight) change({ unlocked: true });
   return isRight;
 });

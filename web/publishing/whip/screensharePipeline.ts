@@ -7,7 +7,7 @@ import { atom, sharedStore, untilTrue } from "../../stores/sharedStore";
 import type { Pipeline } from "../../streaming/pipelines/pipeline";
 import { protectionBlock } from "../../streaming/protectionBlock";
 import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
-import { INTERRUPTION, START_AGAIN_TEXT } from "../../streaming/store/streamNotices";
+import { INTERRUPTION } from "../../streaming/store/streamNotices";
 import { toast } from "../../ui/toast";
 import { isAbort } from "../screenPicker";
 import type { createScreensharePublisher } from "./createScreensharePublisher";
@@ -15,7 +15,7 @@ import { ownShareAtom, screenshareCaptureAtom } from "./screenshareState";
 
 const SCREENSHARE_FAILED = [
   "Buffered screenshare failed",
-  `Could not start the stream. ${START_AGAIN_TEXT}`,
+  "Could not start the stream. Please try again.",
 ] as const;
 
 const FALLBACK_GROUP = "screenshare-fallback";

@@ -29,10 +29,12 @@ const LAPSE_GROUP = "stream-lapsed";
 
 export const dismissLapse = () => toast.dismiss(LAPSE_GROUP);
 const SEAT_KEPT_GROUP = "seat-kept";
+const PERMISSION_GROUP = "permission-update";
 
 export function dismissInterruption(): void {
   toast.dismiss(INTERRUPTION.group);
   toast.dismiss(SEAT_KEPT_GROUP);
+  toast.dismiss(PERMISSION_GROUP);
   dismissLapse();
 }
 export const showStreamDisconnected = (why: string) =>
@@ -122,14 +124,14 @@ export function showStreamBlocked({ code, reason, message }: Notice<"stream-bloc
 }
 
 export const showPermissionUpdate = (text: string) =>
-  toast.info("Permission Update", text, { group: "permission-update" });
+  toast.info("Permission Update", text, { group: PERMISSION_GROUP });
 
 /** For the console, where it ends the presentation. */
 export const showPresentingRevoked = () =>
   toast.info(
     "Permission Update",
-    "Present permission revoked. Ask an admin of the meeting to give it back.",
-    INTERRUPTION,
+    "Present permission revoked\nAsk an admin of the meeting to give it back.",
+    { group: PERMISSION_GROUP, autoClose: false },
   );
 
 /** For a failed upload whose file this page no longer has. */
