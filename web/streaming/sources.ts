@@ -203,8 +203,10 @@ function endReasonOf(how: SeatEnd["how"], cause?: string): LivePublishEndReason 
 export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: StreamingActions) {
   const warnOfTrace = (error: unknown) =>
     console.warn("[StreamingActions] The presentation of a removed source left a trace:", error);
-  const stop = (reason?: LivePublishEndReason): Promise<void> =>
-    actions.stopStreaming(reason).catch(warnOfTrace);
+  const stop = (reason?: LivePublishEndReason, failure?: string): Promise<void> =>
+    actions
+      .stopStreaming(reason)
+      .catch((error: unknown) => (failure ? console.error(failure, error) : warnOfTrace(error)));
 
   /**
    * Has its pipeline forget a source that is no longer selected: the next status of an engine that still holds it would
@@ -299,7 +301,7 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
     const endReset = beginStreamingReset();
     // What is live has ended only once nothing of it is left.
     const work = sharedStore.get(isPresentingAtom) ? beginWork("stopping") : undefined;
-    await clear();
+    await clear(() => stop(undefined, "[StreamingActions] Failed to stop streaming during reset:"));
     streamingStoreActions.setWatermark("");
     // The engine sends no status when nothing has changed for it.
     await actions.readEngineStatus();
@@ -314,8 +316,12 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
   function end({ how, reason }: Pick<SeatEnd, "how" | "reason">): Promise<void> {
     const isOver = how === "superseded" || how === "released";
     const endReason = endReasonOf(how, reason);
-    if (isOver && deps.engine()) return clear(() => stop(endReason));
-    const ended = stop(endReason);
+    const failure =
+      how === "released"
+        ? "[Desktop.useSocketEvents] stopJanusPublishing failed during stream-stopped teardown:"
+        : undefined;
+    if (isOver && deps.engine()) return clear(() => stop(endReason, failure));
+    const ended = stop(endReason, failure);
     if (reason !== "audience_gone") return ended;
     return ended.then(() => untilTrue(isNothingUnderWayAtom)).then(dropShownSource);
   }
@@ -335,7 +341,7 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
     if (isPresentedLost && held?.source?.type === "screen") showPresentedScreenGone();
     if (isPresentedLost && held?.source?.type === "premiere") showPresentedPremiereGone();
     // The presenter hasn't pressed Stop.
-    void stop("error");
+    void stop("error", "[DesktopContent] Failed to stop streaming after source cleared:");
   }
 
   return { callOff, withdraw, resetStreaming, clearSource: resetStreaming, end, takeStatus };

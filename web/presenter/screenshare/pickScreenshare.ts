@@ -45,6 +45,7 @@ function explainEnd(): void {
  */
 export async function pickScreenshare(): Promise<void> {
   sharedStore.set(bufferedScreenshareLabelAtom, null);
+  const isChange = sharedStore.get(screenshareCaptureAtom) !== null;
   try {
     await screensharePublisher.prepare();
   } catch (error) {
@@ -53,7 +54,10 @@ export async function pickScreenshare(): Promise<void> {
       toast.error("Screenshare not started", WINDOW_CLOSED_TEXT);
     }
     if (!isDismissedPick(error)) {
-      console.error("[DesktopContent] buffered screenshare prepare failed:", errorMessage(error));
+      const failure = isChange
+        ? "[DesktopContent] buffered screenshare change failed:"
+        : "[DesktopContent] buffered screenshare prepare failed:";
+      console.error(failure, errorMessage(error));
     }
     return;
   }

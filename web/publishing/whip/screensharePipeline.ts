@@ -58,6 +58,7 @@ export function createScreensharePipeline(
 async function fallBackToStandardShare(error: unknown): Promise<void> {
   if (isAbort(error) || error instanceof SurfacedStreamingError) return;
   if (getDesktopBridge() || !hostCapabilities().canShareInRealTime || protectionBlock("screen-webrtc")) {
+    console.error("[StreamFooter] WHIP publish failed:", error);
     toast.error(...SCREENSHARE_FAILED, INTERRUPTION);
     return;
   }

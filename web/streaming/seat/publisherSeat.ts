@@ -123,7 +123,11 @@ export function createPublisherSeat(deps: SeatDeps) {
 
   /** Releases the seat, without waiting for a service that is silent. `tellKept` also hears of a later failure. */
   async function giveBack(roomId: string, tellKept: (failure: unknown) => void): Promise<void> {
-    const released = release(roomId).then(({ failure }) => failure !== null && tellKept(failure));
+    const released = release(roomId).then(({ failure }) => {
+      if (failure === null) return;
+      console.warn("[useStreamingActions] Failed to release publisher seat:", failure);
+      tellKept(failure);
+    });
     // Viewers should see the end before the video stops.
     await Promise.race([released, delay(SEAT_RELEASE_WAIT_MS)]);
   }

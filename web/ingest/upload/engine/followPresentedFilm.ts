@@ -19,10 +19,14 @@ const growingFilmAtom = atom((get) => {
  */
 export const followPresentedFilm = () => combineEnds(followJumps(), followEnds());
 
+const warnOf = (failure: string) => (error: unknown) => {
+  if (!(error instanceof SeekSupersededError)) console.warn(failure, errorMessage(error));
+};
+
 function followEnds(): () => void {
   let shown: string | null = null;
   return followAtom(meetingDamAssetIdAtom, (assetId) => {
-    progressiveSeekOf(sharedStore.get, shown)?.(0).catch(() => {});
+    progressiveSeekOf(sharedStore.get, shown)?.(0).catch(warnOf("[VideoPreview] stream-start seek failed:"));
     shown = assetId;
   });
 }
@@ -44,8 +48,7 @@ function followJumps(): () => void {
       if (channel.get(roomId)?.epoch === epoch)
         await channel.progressive(roomId, { assetPos: anchorPos, localPos: anchorPos });
     } catch (error) {
-      if (!(error instanceof SeekSupersededError))
-        console.warn("[segmenter-record] seek failed:", errorMessage(error));
+      warnOf("[segmenter-record] seek failed:")(error);
     }
   });
 }

@@ -142,10 +142,10 @@ export class BufferedPreview {
   }
 
   /** Moves to a time. Of a file that is still being uploaded, that part comes next. */
-  seek(time: number, playing = this.isPlaying): void {
+  seek(time: number, playing = this.isPlaying, failure?: string): void {
     const { onProgressiveSeek, totalDuration = 0 } = this.deps.context();
     this.endDeferredSeek();
-    if (onProgressiveSeek) void this.uploadNext(onProgressiveSeek, time);
+    if (onProgressiveSeek) void this.uploadNext(onProgressiveSeek, time, failure);
     const { duration } = this.video;
     if (totalDuration > duration + 1 && time > duration - 0.5) {
       this.deferSeek({ time, playing });
@@ -157,7 +157,11 @@ export class BufferedPreview {
 
   /** At its end, a file that doesn't loop rests on its first frame. */
   startOver(): void {
-    this.seek(0, this.video.loop);
+    const { loop } = this.video;
+    const failure = loop
+      ? "[VideoPreview] local loop naturalEnd seek failed:"
+      : "[VideoPreview] local no-loop naturalEnd seek failed:";
+    this.seek(0, loop, failure);
   }
 
   /** During a seek, this says what is to follow it. */
@@ -224,7 +228,11 @@ export class BufferedPreview {
   }
 
   /** That part of the file comes next. */
-  private async uploadNext(onProgressiveSeek: ProgressiveSeek, time: number): Promise<void> {
+  private async uploadNext(
+    onProgressiveSeek: ProgressiveSeek,
+    time: number,
+    failure = "[VideoPreview] local progressive seek failed:",
+  ): Promise<void> {
     this.seekTarget = time;
     this.deps.onFlags({ isSeekTransitioning: !isBufferedAt(this.video, time) });
     try {
@@ -233,7 +241,7 @@ export class BufferedPreview {
     } catch (error) {
       // The newer seek ends it.
       if (error instanceof SeekSupersededError) return;
-      console.warn("[VideoPreview] local progressive seek failed:", error);
+      console.warn(failure, error);
     }
     if (this.seekTarget === time) this.deps.onFlags({ isSeekTransitioning: false });
   }

@@ -12,6 +12,8 @@ import { PlaybackMode } from "../../../stores/vocabulary";
 const BACK_BUFFER_SECONDS = 30;
 const MAX_MANIFEST_ERRORS = 3;
 const NETWORK_RETRY_MS = 3000;
+/** A player that stays silent this long is waited for no more. */
+const RECREATE_TIMEOUT_MS = 4000;
 
 /** Whether the new URL names the same channel from the same start, and now also its end. */
 export function isSamePlaylistClosed(former: string | undefined, next: string): boolean {
@@ -33,7 +35,8 @@ export class HlsPreviewPlayer {
 
   constructor(
     private readonly video: HTMLVideoElement,
-    private readonly onGiveUp: () => void,
+    /** Told where the element stood, in its own time. */
+    private readonly onGiveUp: (stoodAt: number) => void,
     /** The media may start a little after their playlist. */
     private readonly measureMediaOffset = false,
   ) {
@@ -52,6 +55,24 @@ export class HlsPreviewPlayer {
     const hls = this.create();
     const start = () => this.hls === hls && hls.loadSource(url);
     ensurePlaybackCookie({ targetUrl: url, oneShot: true }).then(start, start);
+  }
+
+  /** Starts over at a time of the element, after it has given up. Resolves with whether it hasn't again. */
+  async recreateHls(start: number): Promise<boolean> {
+    const { url } = this;
+    if (!url) return false;
+    this.destroy();
+    this.manifestErrors = 0;
+    const hls = this.create(start);
+    hls.loadSource(url);
+    await new Promise<void>((resolve) => {
+      const timeout = setTimeout(resolve, RECREATE_TIMEOUT_MS);
+      hls.once(Hls.Events.FRAG_BUFFERED, () => {
+        clearTimeout(timeout);
+        resolve();
+      });
+    });
+    return this.hls === hls;
   }
 
   /** The next load of the playlist then brings the end of the file. Any other file is loaded anew. */
@@ -75,8 +96,8 @@ export class HlsPreviewPlayer {
     this.video.load();
   }
 
-  private create(): Hls {
-    const hls = new Hls(bufferedConfig({ startPosition: 0, backBufferLength: BACK_BUFFER_SECONDS }));
+  private create(startPosition = 0): Hls {
+    const hls = new Hls(bufferedConfig({ startPosition, backBufferLength: BACK_BUFFER_SECONDS }));
     this.hls = hls;
     this.adapter.attachHls(hls);
     waitAtGaps(hls, this.video);
@@ -114,8 +135,9 @@ export class HlsPreviewPlayer {
 
   private giveUp(why: string): void {
     console.error(`[VideoPreview] ${why}`);
+    const { currentTime } = this.video;
     this.destroy();
-    this.onGiveUp();
+    this.onGiveUp(currentTime);
   }
 
   private destroy(): void {

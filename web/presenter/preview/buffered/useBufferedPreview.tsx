@@ -6,6 +6,7 @@ import { findUploadOf } from "../../../ingest/upload/queue/uploadQueue";
 import { latestFilmAtom } from "../../../playback/publisher/presentedFilm";
 import { drmActiveAtom } from "../../../policy/securityState";
 import { NO_PROTECTED_PREVIEW_TEXT } from "../../../policy/securityTexts";
+import { onMissedEvents } from "../../../realtime/socket";
 import { storedPositions } from "../../../sources/popover/preview/storedPositions";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { shownSourceAtom } from "../../../stores/presentation";
@@ -148,7 +149,12 @@ function useHlsPreviewPlayer(
     async function open(video: HTMLVideoElement, stream: PreviewStream): Promise<void> {
       const { HlsPreviewPlayer } = await import("./HlsPreviewPlayer");
       if (signal.aborted) return;
-      const player = new HlsPreviewPlayer(video, () => setFailed(true), stream.hasMediaOffset);
+      let gaveUpAt: number | undefined;
+      const giveUp = (stoodAt: number) => {
+        gaveUpAt = stoodAt;
+        setFailed(true);
+      };
+      const player = new HlsPreviewPlayer(video, giveUp, stream.hasMediaOffset);
       const preview = new BufferedPreview({
         video,
         player,
@@ -160,6 +166,14 @@ function useHlsPreviewPlayer(
         preview.dispose();
         player.dispose();
       });
+      // The outage that it has given up for may be over.
+      const stopHearing = onMissedEvents(async () => {
+        if (gaveUpAt === undefined) return;
+        const start = gaveUpAt;
+        gaveUpAt = undefined;
+        if ((await player.recreateHls(start)) && !signal.aborted) setFailed(false);
+      });
+      signal.addEventListener("abort", stopHearing);
       player.load(stream.url, stream.mode);
       setShown({ stream, preview });
     }
