@@ -3,7 +3,7 @@ import type { LivePublishEndReason } from "../analytics/livePublishes";
 import { isSameStorageKey } from "../lib/fileNames";
 import { onEachConnection } from "../realtime/socket";
 import { heldRoomAtom, workAtom } from "../stores/activityState";
-import { isPresentationUnderWayAtom, isPresentingAtom, presentedSourceAtom } from "../stores/presentation";
+import { isPresentationUnderWayAtom, presentedSourceAtom } from "../stores/presentation";
 import {
   fileNameOf,
   isOtherCut,
@@ -25,7 +25,6 @@ import {
   setSelectedSource,
   setStreamingStatus,
 } from "./store/presentationSetters";
-import { beginWork } from "./store/presentationWork";
 import { isRestartAwaitedAtom, isRestartOverdue } from "./store/recentPresenter";
 import { beginStreamingReset } from "./store/streamingGuards";
 import { isChoiceDueAtom, isStoppedByHandAtom } from "./store/streamingState";
@@ -299,14 +298,11 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
   /** Also takes the text watermark away: it belonged to the source. Never fails. */
   async function resetStreaming(): Promise<void> {
     const endReset = beginStreamingReset();
-    // What is live has ended only once nothing of it is left.
-    const work = sharedStore.get(isPresentingAtom) ? beginWork("stopping") : undefined;
     await clear(() => stop(undefined, "[StreamingActions] Failed to stop streaming during reset:"));
     streamingStoreActions.setWatermark("");
     // The engine sends no status when nothing has changed for it.
     await actions.readEngineStatus();
     endReset();
-    work?.end();
   }
 
   /**

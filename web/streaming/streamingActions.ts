@@ -17,6 +17,7 @@ import { type HeldSeat, nextStartFollows } from "./seat/heldSeat";
 import { SurfacedStreamingError } from "./seat/publisherSeat";
 import { isNativePublishActiveAtom } from "./store/liveState";
 import { beginWork, callOffChanges, type Work } from "./store/presentationWork";
+import { isStreamingResetInProgressAtom } from "./store/streamingGuards";
 import { isStoppedByHandAtom } from "./store/streamingState";
 import { dismissInterruption, START_AGAIN_TEXT } from "./store/streamNotices";
 import { isStartDeclined } from "./streamingErrors";
@@ -59,6 +60,8 @@ interface Start {
 
 /** The engine may publish for a moment after it has been stopped, and not yet when it has been started. */
 const isStopReportedAtom = atom((get) => !get(isNativePublishActiveAtom));
+/** A reset goes on when the engine has stopped. */
+const isStopOverAtom = atom((get) => get(isStopReportedAtom) && !get(isStreamingResetInProgressAtom));
 const isStartReportedAtom = atom((get) => {
   const { janus } = get(streamingStatusAtom).publishers ?? {};
   return get(isStopReportedAtom) || janus === ConnectionStatus.Publishing || janus === ConnectionStatus.Error;
@@ -154,7 +157,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     if (!live && !starting) return end(reason);
     const work = beginWork("stopping", { isOfEngine: (live ?? pipelines.engine) === pipelines.engine });
     const ended = end(reason);
-    ended.then(() => work.endOnceReported(isStopReportedAtom), work.end);
+    ended.then(() => work.endOnceReported(isStopOverAtom), work.end);
     return ended;
   }
 

@@ -103,13 +103,14 @@ function fileReadinessByName(
 
 function findBuffered(name: string, film: FileFacts, knownKey?: string) {
   const isMeant = (key: string) => !knownKey || isSameStorageKey(key, knownKey);
-  const { s3Key: assetId, isWhole } = fileReadinessByName(
+  const { s3Key, isWhole } = fileReadinessByName(
     name,
     sharedStore.get(uploadQueueAtom).filter(({ id }) => isMeant(id)),
     sharedStore.get(localFileRecordsAtom).filter(({ s3Key }) => isMeant(s3Key)),
     knownKey,
     knownKey ? undefined : film,
   );
+  const assetId = knownKey ?? s3Key;
   if (!assetId) {
     console.warn("[switchMode] cannot switch to DAM: no s3Key found — file was never buffered");
     return null;

@@ -174,17 +174,21 @@ it("a gateway that was lost during a stop ends that publish's record, and not th
   end();
 });
 
-it("asks for the screen permission again and again only while a window or a screen is presented", async () => {
+it.each([
+  ["Win32", "only while a window or a screen is presented", 1],
+  ["MacIntel", "", 13],
+])("asks for the screen permission again and again on %s %s", async (platform, _when, asked) => {
+  vi.spyOn(navigator, "platform", "get").mockReturnValue(platform);
   sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "engine" });
   sharedStore.set(selectedSourceAtom, { type: "file", filePath: "/films/a.mov" });
   const { bridge } = fakeShell();
   const end = followShell(bridge, options);
   await vi.advanceTimersByTimeAsync(60_000);
   const { checkPermission } = bridge.screen;
-  expect(checkPermission).toHaveBeenCalledTimes(1);
+  expect(checkPermission).toHaveBeenCalledTimes(asked);
   sharedStore.set(selectedSourceAtom, { type: "window", windowId: 7 });
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(checkPermission).toHaveBeenCalledTimes(13);
+  expect(checkPermission).toHaveBeenCalledTimes(asked + 12);
   sharedStore.set(selectedSourceAtom, null);
   sharedStore.set(heldRoomAtom, null);
   end();

@@ -9,6 +9,7 @@ import { CONNECTION_LOST_TEXT, type StreamingStatus } from "../../../src/shared/
 import { MixpanelEvent } from "../../analytics/events";
 import { endLivePublishes } from "../../analytics/livePublishes";
 import { mixpanelService } from "../../analytics/service";
+import { getOperatingSystem } from "../../platform/platform";
 import { isGatewayAwaitedAtom, publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";
 import { pipelineOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
@@ -145,7 +146,7 @@ export function followShell(
   void readShell(bridge, takeStatus);
   const poll = setInterval(() => {
     // On Windows each question starts three programs. Picking a source and starting ask by themselves.
-    if (!sharedStore.get(isScreenCapturedAtom)) return;
+    if (getOperatingSystem() === "Windows" && !sharedStore.get(isScreenCapturedAtom)) return;
     checkPermission(bridge).catch((error) => console.warn("Failed to check screen permission:", error));
   }, PERMISSION_INTERVAL_MS);
 

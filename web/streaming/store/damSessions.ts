@@ -20,7 +20,7 @@ export const damTokenExpiryAtomFamily = atomFamily<number | null>(null);
 /** The provider has ended the session: the presenter has to connect again. */
 export const damAuthFailedAtomFamily = atomFamily(false);
 
-/** The held room alone says which file is presented: what it is asked for can't disagree. */
+/** Only the held room says which file is presented, so that nothing else can disagree with it. */
 function changePresentedFile(change: (file?: SelectedDamFile) => SelectedDamFile | null): void {
   const held = sharedStore.get(heldRoomAtom);
   if (!held) return;

@@ -1,3 +1,5 @@
+import { atom, sharedStore } from "../../stores/sharedStore";
+
 /*
  * What this page is doing to its own presentation at the moment. Status changes and notices that follow
  * from it must not be taken for something that happened to the presenter.
@@ -31,14 +33,16 @@ export function beginUserStop(): () => void {
   return end;
 }
 
-const resets = new Set<object>();
+/** Those under way. */
+const resetsAtom = atom<readonly object[]>([]);
+export const isStreamingResetInProgressAtom = atom((get) => get(resetsAtom).length > 0);
 /** @public */
-export const isStreamingResetInProgress = (): boolean => resets.size > 0;
+export const isStreamingResetInProgress = (): boolean => sharedStore.get(isStreamingResetInProgressAtom);
 /** Returns the function that ends it. */
 export function beginStreamingReset(): () => void {
   const reset = {};
-  resets.add(reset);
-  return () => void resets.delete(reset);
+  sharedStore.set(resetsAtom, (all) => [...all, reset]);
+  return () => sharedStore.set(resetsAtom, (all) => all.filter((one) => one !== reset));
 }
 
 /** On the clock of `performance.now()`. */
