@@ -12,7 +12,7 @@ const PAUSE_EXACT_ATTEMPTS = 4;
 /** The wait after each try grows by this much. */
 const PAUSE_EXACT_STEP_MS = 40;
 
-const NO_BRIDGE_TEXT = "The desktop bridge is not available";
+export const NO_BRIDGE_TEXT = "The desktop bridge is not available";
 
 const CAPABILITIES: PlayerCapabilities = {
   canSeek: true,

@@ -8,7 +8,7 @@ import { reportNativeAddonError } from "../../../streaming/reportNativeAddonErro
 import { playbackStateAtom } from "../../../streaming/store/streamingState";
 import { StreamingError, StreamingErrorCode } from "../../../streaming/streamingErrors";
 import type { PreviewTransport } from "../previewSource";
-import { createDesktopNativeController } from "./desktopNativeController";
+import { createDesktopNativeController, NO_BRIDGE_TEXT } from "./desktopNativeController";
 
 const controller = createDesktopNativeController();
 const playback = () => sharedStore.get(playbackStateAtom) ?? {};
@@ -25,6 +25,10 @@ async function carryOut(
   const text = error || fallbackText;
   reportNativeAddonError(operation, { error: text }, context);
   throw new StreamingError(text, StreamingErrorCode.INVALID_STATE);
+}
+
+function requireEngine(): void {
+  if (!controller.ipc) throw new StreamingError(NO_BRIDGE_TEXT, StreamingErrorCode.INITIALIZATION_FAILED);
 }
 
 /** The playbar of a real-time file. It acts on this machine only: a live presentation follows its room. */
@@ -53,11 +57,13 @@ const filePlaybackActions = {
   },
 
   async stepForward(): Promise<void> {
+    requireEngine();
     mixpanelService.track(MixpanelEvent.DesktopForward);
     await carryOut("stepForward", controller.step("forward"), "Failed to step forward");
   },
 
   async stepBackward(): Promise<void> {
+    requireEngine();
     mixpanelService.track(MixpanelEvent.DesktopBackward);
     await carryOut("stepBackward", controller.step("backward"), "Failed to step backward");
   },
