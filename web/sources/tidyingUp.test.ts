@@ -71,7 +71,7 @@ const agree = () => {
 };
 
 const removeChannel = () => {
-  removeChannelFile({ id: "mp-1" } as ReadyItem);
+  void removeChannelFile({ id: "mp-1" } as ReadyItem);
   agree();
 };
 

@@ -25,6 +25,7 @@ import {
   webPublisherController as controller,
   webPublisherAtom,
 } from "../../publishing/realTime/webPublisherController";
+import { usePublisherHeartbeat } from "../../realtime/publisherHeartbeat";
 import { getSocket, onEachConnection } from "../../realtime/socket";
 import { browserFileList, localFileListAtom } from "../../stores/browserFileList";
 import { currentUserIdAtom } from "../../stores/identityState";
@@ -63,6 +64,7 @@ export function useWebPublisher() {
     // It was withdrawn, such as by DRM, which no real-time stream can carry.
     if (isFilePreviewed && !isFileSelected) void controller.stop();
   }, [isFilePreviewed, isFileSelected]);
+  usePublisherHeartbeat({ isStreaming: roomId !== null });
   useServerTimeSync();
   usePublishedFileSync(roomId, roomId ? controller.getFilePlayer() : null);
   return { state: lifecycle.status, kind, fileName, previewStream, error, ...controller };

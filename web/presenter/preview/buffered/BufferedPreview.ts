@@ -236,8 +236,7 @@ export class BufferedPreview {
     this.seekTarget = time;
     this.deps.onFlags({ isSeekTransitioning: !isBufferedAt(this.video, time) });
     try {
-      const { localPosition } = await onProgressiveSeek(time);
-      if (this.seekTarget === time) this.anchor = { seekTime: time, videoTimeAtResolve: localPosition };
+      await onProgressiveSeek(time);
     } catch (error) {
       // The newer seek ends it.
       if (error instanceof SeekSupersededError) return;
