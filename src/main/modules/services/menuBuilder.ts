@@ -5,7 +5,6 @@ import { createLogger } from "../core/logging";
 import { confirmLoss } from "../core/lossQuestion";
 import { sendToMainWindow, usableMainWindow } from "../core/sendToMainWindow";
 import { type MenuCommands, menuTemplate } from "./menuTemplate";
-import { showLog } from "./showLog";
 
 const log = createLogger("MenuBuilder");
 
@@ -62,7 +61,6 @@ export function initializeMenu(updates?: MenuUpdates): void {
   const commands: MenuCommands | undefined = updates && {
     checkForUpdates: () => void checkForUpdates(updates),
     rollBack: () => void rollBack(updates),
-    showLog,
     automaticBackground: updates.automaticBackground,
     setAutomaticBackground(on) {
       updates.setAutomaticBackground(on);

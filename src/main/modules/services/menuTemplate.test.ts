@@ -19,7 +19,6 @@ test("on macOS the update items work only where there are updates", () => {
   const commands = {
     checkForUpdates: () => {},
     rollBack: () => {},
-    showLog: () => {},
     automaticBackground: true,
     setAutomaticBackground: () => {},
   };
@@ -31,10 +30,10 @@ test("on macOS the update items work only where there are updates", () => {
   expect(menus.map(({ label }) => label)).toEqual(["Quorvane", "Edit", "View"]);
 });
 
-test("a reload has no shortcut, which an editor could press by mistake, and is asked for", () => {
+test("a reload is asked for, also by its shortcut", () => {
   const [plain, forced] = itemsOf(menuTemplate("darwin", "Quorvane", reload).at(-1));
   for (const item of [plain, forced]) {
-    expect([item?.role, item?.accelerator]).toEqual([undefined, undefined]);
+    expect(item?.role).toBeUndefined();
     item?.click?.({} as never, undefined, {} as never);
   }
   expect(reload.mock.calls).toEqual([[{ isForced: false }], [{ isForced: true }]]);

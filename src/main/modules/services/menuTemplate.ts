@@ -3,7 +3,6 @@ import type { MenuItemConstructorOptions } from "electron";
 export interface MenuCommands {
   checkForUpdates(): void;
   rollBack(): void;
-  showLog(): void;
   automaticBackground: boolean;
   setAutomaticBackground(on: boolean): void;
 }
@@ -48,8 +47,6 @@ export function menuTemplate(
           click: ({ checked }) => commands?.setAutomaticBackground(checked),
         },
         separator,
-        { label: "Show Log", enabled, click: () => commands?.showLog() },
-        separator,
         { label: "Services", role: "services" },
         separator,
         { label: `Hide ${appName}`, role: "hide" },
@@ -63,9 +60,9 @@ export function menuTemplate(
     {
       label: "View",
       submenu: [
-        // Not the roles: their shortcuts mean something else in editing programs, and they reload without a question.
-        { label: "Reload", click: () => reload({ isForced: false }) },
-        { label: "Force Reload", click: () => reload({ isForced: true }) },
+        // Not the roles, which reload without a question.
+        { label: "Reload", accelerator: "CmdOrCtrl+R", click: () => reload({ isForced: false }) },
+        { label: "Force Reload", accelerator: "Shift+CmdOrCtrl+R", click: () => reload({ isForced: true }) },
         { role: "toggleDevTools" },
       ],
     },
