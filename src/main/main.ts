@@ -2,15 +2,14 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { app, autoUpdater, BrowserWindow, net, powerMonitor, session } from "electron";
 import { bridgeEvents } from "../shared/bridgeRoutes";
+import { ROOT_DIR } from "./modules/core/app";
 import { initializeConfig } from "./modules/core/config";
 import { DEFAULT_SCHEME, DISABLED_CHROMIUM_FEATURES } from "./modules/core/constants";
-import { focusMainWindow } from "./modules/core/focusMainWindow";
 import { HeldLinks } from "./modules/core/heldLinks";
 import { initializeLogging } from "./modules/core/initializeLogging";
 import { createLogger } from "./modules/core/logging";
 import { confirmLoss, noteShutdown } from "./modules/core/lossQuestion";
 import { PageCleanup } from "./modules/core/pageCleanup";
-import { ROOT_DIR } from "./modules/core/paths";
 import { sendToMainWindow, usableMainWindow } from "./modules/core/sendToMainWindow";
 import { initializeSentry } from "./modules/core/sentry";
 import { findProtocolUrl, initializeSingleInstance } from "./modules/core/singleInstance";
@@ -54,13 +53,11 @@ if (process.platform === "win32") {
   app.setPath("userData", userData);
 }
 
-const links = new HeldLinks((url) => handleDeepLink(url, openMainWindow));
+const links = new HeldLinks((url) => handleDeepLink(url, { createWindow: openMainWindow }));
 const singleInstance = initializeSingleInstance({
-  app,
-  platform: process.platform,
-  scheme: startConfig.deepLinkScheme ?? DEFAULT_SCHEME,
   handleDeepLink: (url) => links.open(url),
-  focusMainWindow,
+  createWindow: openMainWindow,
+  scheme: startConfig.deepLinkScheme ?? DEFAULT_SCHEME,
 });
 
 const pageCleanup = new PageCleanup({
@@ -125,7 +122,7 @@ function openStartLink(): void {
   const link = process.platform === "darwin" ? undefined : findProtocolUrl(process.argv.slice(1));
   if (!link) return;
   try {
-    handleDeepLink(link, openMainWindow);
+    handleDeepLink(link, { createWindow: openMainWindow });
   } catch (error) {
     log.error("Startup deep link handling failed:", error);
   }

@@ -5,6 +5,8 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { recentLogLinesSince, recentLogMark } from "./logging";
 import { findProtocolUrl, initializeSingleInstance } from "./singleInstance";
 
+vi.mock("electron", () => ({ app: {} }));
+
 test.each([
   [["app", "--flag", "quorvane://open"], "quorvane://open"],
   [["app", "https://elsewhere", "quorvane://open"], "quorvane://open"],
@@ -47,6 +49,7 @@ describe("a launch", () => {
       platform,
       scheme: "quorvane",
       handleDeepLink: (url) => seen.push(url),
+      createWindow: vi.fn(),
       focusMainWindow: () => seen.push("focus"),
       argv: ["app", LINK],
     });

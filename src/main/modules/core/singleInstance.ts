@@ -1,5 +1,7 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { type BrowserWindow, app as electronApp } from "electron";
+import { focusMainWindow as focusWindow } from "./focusMainWindow";
 import { createLogger } from "./logging";
 import { withoutSecrets } from "./withoutSecrets";
 
@@ -15,11 +17,12 @@ interface InstanceApp {
 }
 
 interface SingleInstanceOptions {
-  app: InstanceApp;
-  platform: NodeJS.Platform;
+  handleDeepLink(url: string, options: { createWindow: () => BrowserWindow }): void;
+  createWindow: () => BrowserWindow;
   scheme: string;
-  handleDeepLink(url: string): void;
-  focusMainWindow(): void;
+  app?: InstanceApp;
+  platform?: NodeJS.Platform;
+  focusMainWindow?: () => void;
   argv?: readonly string[];
 }
 
@@ -37,7 +40,8 @@ export function findProtocolUrl(args: readonly unknown[], scheme?: string): stri
 
 /** One copy runs for each user: a later one hands over its link and quits. */
 export function initializeSingleInstance(options: SingleInstanceOptions): SingleInstance {
-  const { app, platform, scheme, handleDeepLink, focusMainWindow, argv = process.argv } = options;
+  const { handleDeepLink, createWindow, scheme, argv = process.argv } = options;
+  const { app = electronApp, platform = process.platform, focusMainWindow = focusWindow } = options;
   const linkFile = join(app.getPath("userData"), "protocol-url.tmp");
 
   log.info("Requesting single instance lock");
@@ -54,7 +58,7 @@ export function initializeSingleInstance(options: SingleInstanceOptions): Single
     const url = findProtocolUrl(commandLine, scheme);
     if (url) {
       log.info("Protocol URL found in command line:", withoutSecrets(url));
-      handleDeepLink(url);
+      handleDeepLink(url, { createWindow });
     }
     focusMainWindow();
   });
@@ -69,7 +73,7 @@ export function initializeSingleInstance(options: SingleInstanceOptions): Single
       rmSync(linkFile);
       if (!url) return;
       log.info("Protocol URL received from watcher:", withoutSecrets(url));
-      handleDeepLink(url);
+      handleDeepLink(url, { createWindow });
       focusMainWindow();
     } catch (error) {
       log.error("Failed to process protocol watcher file:", error);

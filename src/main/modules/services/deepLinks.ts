@@ -1,4 +1,6 @@
 import { app, type BrowserWindow } from "electron";
+import { ROOT_DIR } from "../core/app";
+import { initializeConfig } from "../core/config";
 import { DEFAULT_SCHEME } from "../core/constants";
 import { createLogger } from "../core/logging";
 import { usableMainWindow } from "../core/sendToMainWindow";
@@ -6,6 +8,7 @@ import { AppState } from "../core/state";
 import { withoutSecrets } from "../core/withoutSecrets";
 import { handleOAuthCallback } from "../ipc/handlers/authHandlers";
 import { pendingConsent } from "../ipc/handlers/damHandlers";
+import { createMainWindow } from "../windows/mainWindow";
 import { cleanLink, routeDeepLink } from "./deepLinkRoute";
 import { exchangeDamSession } from "./exchangeDamSession";
 
@@ -31,8 +34,13 @@ export function initializeDeepLinks(): boolean {
   return registered;
 }
 
+const openMainWindow = () => createMainWindow(AppState.getConfig() ?? initializeConfig(ROOT_DIR));
+
 /** Acts on one link; returns whether it did. Throws for a text that is no URL. */
-export function handleDeepLink(rawUrl: string, createWindow: () => BrowserWindow): boolean {
+export function handleDeepLink(
+  rawUrl: string,
+  { createWindow = openMainWindow }: { createWindow?: () => BrowserWindow } = {},
+): boolean {
   const link = cleanLink(rawUrl);
   if (!link) {
     log.warn("Deep link ignored: empty value");

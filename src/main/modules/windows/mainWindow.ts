@@ -1,10 +1,10 @@
 import { app, BrowserWindow, type WebContents } from "electron";
 import { LaunchFlag } from "../../../shared/launchFlags";
 import { isTrustedUrl } from "../../../shared/trustedUrl";
+import { BRIDGE_SCRIPT, OFFLINE_PAGE } from "../core/app";
 import type { AppConfig } from "../core/appConfig";
 import { Timing, WindowDimensions } from "../core/constants";
 import { createLogger } from "../core/logging";
-import { BRIDGE_SCRIPT, OFFLINE_PAGE } from "../core/paths";
 import { usableMainWindow } from "../core/sendToMainWindow";
 import { getStartUrl } from "../core/startUrl";
 import { AppState, Windows } from "../core/state";

@@ -1,6 +1,6 @@
 import { type AuthInfo, app, BrowserWindow } from "electron";
+import { PROXY_PAGE } from "../core/app";
 import { createLogger } from "../core/logging";
-import { PROXY_PAGE } from "../core/paths";
 import { usableMainWindow } from "../core/sendToMainWindow";
 
 const log = createLogger("ProxySignIn");

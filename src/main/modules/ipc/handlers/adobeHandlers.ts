@@ -1,6 +1,6 @@
 import { homedir, tmpdir } from "node:os";
+import { getFilePath } from "../../core/app";
 import { createLogger } from "../../core/logging";
-import { getFilePath } from "../../core/paths";
 import { getNativeAddon } from "../../native/addonLoader";
 import { requestElevatedCopy, startDetached } from "../../premiere/elevatedCopy";
 import { isPremiereRunning } from "../../premiere/isPremiereRunning";
