@@ -19,6 +19,7 @@ export const Windows = {
 
 const appState = {
   isQuitting: false,
+  isLive: false,
   authToken: null as string | null,
   config: null as AppConfig | null,
   mainWindowCollapsed: false,
@@ -30,8 +31,10 @@ export const AppState = {
     appState.isQuitting = quitting;
     log.info("Quitting state:", quitting);
   },
-  /** Only for the log. */
-  setIsLive: (live: boolean): void => log.info("Live state:", live),
+  setIsLive(live: boolean): void {
+    appState.isLive = live;
+    log.info("Live state:", live);
+  },
   getAuthToken: (): string | null => appState.authToken,
   setAuthToken(token: string | null): void {
     appState.authToken = token;
@@ -48,16 +51,37 @@ export const AppState = {
   },
 };
 
-/** Only for the log: the engine and the publish session know their own state. */
+/** A record for the log and the debugger: the engine and the publish session know their own state. */
+const streamingState = {
+  isStreaming: false,
+  roomId: null as string | null,
+  janusSession: null as unknown,
+  localStream: null as unknown,
+  remoteStream: null as unknown,
+};
+
 export const StreamingState = {
-  setIsStreaming: (streaming: boolean): void => log.info("Streaming state:", streaming),
+  setIsStreaming(streaming: boolean): void {
+    streamingState.isStreaming = streaming;
+    log.info("Streaming state:", streaming);
+  },
   setRoomId(roomId: string | null): void {
+    streamingState.roomId = roomId;
     if (roomId) log.info("Room ID set:", roomId);
     else log.info("Room ID cleared");
   },
-  setJanusSession: (session: unknown): void => log.debug("Janus session", setOrCleared(session)),
-  setLocalStream: (stream: unknown): void => log.debug("Local stream", setOrCleared(stream)),
-  setRemoteStream: (stream: unknown): void => log.debug("Remote stream", setOrCleared(stream)),
+  setJanusSession(session: unknown): void {
+    streamingState.janusSession = session;
+    log.debug("Janus session", setOrCleared(session));
+  },
+  setLocalStream(stream: unknown): void {
+    streamingState.localStream = stream;
+    log.debug("Local stream", setOrCleared(stream));
+  },
+  setRemoteStream(stream: unknown): void {
+    streamingState.remoteStream = stream;
+    log.debug("Remote stream", setOrCleared(stream));
+  },
 };
 
 const nativeState = {
