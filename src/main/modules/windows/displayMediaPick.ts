@@ -1,6 +1,7 @@
 import type { Streams } from "electron";
 import { DISPLAY_MEDIA_PICK_LIMIT_MS } from "../../../shared/bridgeRoutes";
 import { createLogger } from "../core/logging";
+import { navigationCancelsPicker, type PageNavigation } from "./displayMediaNavigation";
 
 const log = createLogger("MainWindow");
 
@@ -12,24 +13,14 @@ export interface Pick {
 
 type Unsubscribe = () => void;
 
-interface Navigation {
-  isSameDocument?: boolean;
-  isMainFrame?: boolean;
-}
-
 /** The page that shows the picker, and what happens to it. */
 export interface PickerPage {
   sendPickRequest(requestId: number): void;
   /** Every answer of the page, to whichever request. */
   onAnswer(listener: (pick: Pick, requestId: unknown) => void): Unsubscribe;
   onDestroyed(listener: () => void): Unsubscribe;
-  onNavigation(listener: (details?: Navigation) => void): Unsubscribe;
+  onNavigation(listener: (details?: PageNavigation) => void): Unsubscribe;
   listSources(): Promise<{ id: string; name: string }[]>;
-}
-
-/** Whether a navigation takes away the page's open picker: not a route change, nor an embedded frame's. */
-function navigationCancelsPicker(details?: Navigation): boolean {
-  return !(details?.isSameDocument === true || details?.isMainFrame === false);
 }
 
 /** Waits for the page's choice; null when the picker went away or nobody chose in time. */

@@ -1,4 +1,4 @@
-import { app, BrowserWindow, type WebContents } from "electron";
+import { app, BrowserWindow } from "electron";
 import { LaunchFlag } from "../../../shared/launchFlags";
 import { isTrustedUrl } from "../../../shared/trustedUrl";
 import { BRIDGE_SCRIPT, OFFLINE_PAGE } from "../core/app";
@@ -14,6 +14,7 @@ import { callNativeMethod } from "../native/addonLoader";
 import { handleOpenExternal } from "../services/openExternal";
 import { keepFittedToScreen } from "./fitToScreen";
 import { installDisplayMediaPicker } from "./installDisplayMediaPicker";
+import { applyMainWindowWebRtcIpPolicy } from "./webrtcIpPolicy";
 
 const log = createLogger("MainWindow");
 const pageLog = createLogger("Page");
@@ -27,16 +28,6 @@ const CRASH_AGAIN_MS = 10_000;
 
 /** A server that is being renewed is back within seconds. */
 const SERVER_RETRY_DELAYS_MS = [3_000, 10_000];
-
-/**
- * One socket for all interfaces: the routes of the system choose the interface, as for the native
- * publisher. The narrower public-only policy would leave the page without a host candidate.
- */
-export const MAIN_WINDOW_WEBRTC_IP_POLICY = "default_public_and_private_interfaces";
-
-function applyMainWindowWebRtcIpPolicy(page: WebContents): void {
-  page.setWebRTCIPHandlingPolicy(MAIN_WINDOW_WEBRTC_IP_POLICY);
-}
 
 /** Opens the main window, or brings the existing one forward. */
 export function createMainWindow(config: AppConfig): BrowserWindow {
@@ -194,13 +185,6 @@ function followWindow(window: BrowserWindow): void {
   };
   window.on("hide", dropSoon);
   window.on("minimize", dropSoon);
-  // Otherwise the engine would capture and encode the chosen window all day. The page connects again with the focus.
-  let away: ReturnType<typeof setInterval> | undefined;
-  window.on("blur", () => {
-    clearInterval(away);
-    away = setInterval(dropPreview, Timing.PREVIEW_WITHOUT_FOCUS);
-  });
-  window.on("focus", () => clearInterval(away));
 }
 
 function dropUnseenPreview(window: BrowserWindow): void {
@@ -208,11 +192,9 @@ function dropUnseenPreview(window: BrowserWindow): void {
     log.info("Main window shown during delay, skipping disconnect");
     return;
   }
-  dropPreview();
+  callNativeMethod("disconnectLocalClient", "desktop-preview");
   log.info("Main window hidden, disconnected preview client");
 }
-
-const dropPreview = () => callNativeMethod("disconnectLocalClient", "desktop-preview");
 
 onNotice("offline.retry", () => {
   const window = usableMainWindow();
