@@ -14,7 +14,7 @@ import { sendToMainWindow, usableMainWindow } from "./modules/core/sendToMainWin
 import { initializeSentry } from "./modules/core/sentry";
 import { findProtocolUrl, initializeSingleInstance } from "./modules/core/singleInstance";
 import { getStartUrl } from "./modules/core/startUrl";
-import { AppState } from "./modules/core/state";
+import { AppState, Windows } from "./modules/core/state";
 import { refreshApiBaseUrl } from "./modules/http/desktopApiClient";
 import { onNotice } from "./modules/ipc/bridgeHandlers";
 import { initializeAdobeIntegration } from "./modules/ipc/handlers/adobeHandlers";
@@ -30,6 +30,7 @@ import { answerProxies } from "./modules/windows/proxySignIn";
 app.commandLine.appendSwitch("disable-features", DISABLED_CHROMIUM_FEATURES.join(","));
 app.commandLine.appendSwitch("allow-loopback-in-peer-connection");
 
+const FIRST_UPDATE_CHECK_DELAY_MS = 5_000;
 /** Normally the system's updater ends the process long before. */
 const UPDATER_ENDS_APP_WITHIN_MS = 5_000;
 
@@ -144,7 +145,16 @@ void app.whenReady().then(async () => {
   initializeAdobeIntegration();
   if (app.isPackaged) {
     // Loaded late: the update client is large, and the window should not wait for it.
-    const { initializeAutoUpdateHandlers } = await import("./modules/updates/autoUpdateHandlers");
-    initializeAutoUpdateHandlers();
+    const { checkForUpdates, initializeAutoUpdateHandlers } = await import(
+      "./modules/updates/autoUpdateHandlers"
+    );
+    const { sentryDsn } = startConfig;
+    if (!initializeAutoUpdateHandlers({ mainWindow: Windows.getMainWindow(), sentryDsn })) return;
+    setTimeout(() => {
+      checkForUpdates().then(
+        (info) => log.info("First update check done, the feed has", info?.version),
+        (error) => log.error("Auto-update check failed:", error),
+      );
+    }, FIRST_UPDATE_CHECK_DELAY_MS);
   }
 });

@@ -35,28 +35,14 @@ interface BackupSettings {
 }
 
 /** Has no timeout: a bundle of several hundred megabytes takes as long as it takes. */
-function createTarArchive(source: string, archive: string): Promise<void> {
+function runCommand(command: string, args: string[]): Promise<void> {
   return new Promise((resolve, reject) => {
-    execFile("tar", ["-czf", archive, "-C", dirname(source), basename(source)], (error, _output, stderr) => {
+    execFile(command, args, (error, _output, stderr) => {
       if (!error) resolve();
       else if (typeof error.code !== "number") reject(error);
-      else reject(new Error(`tar process exited with code ${error.code}: ${stderr}`));
+      else reject(new Error(`${command} process exited with code ${error.code}: ${stderr}`));
     });
   });
-}
-
-async function getDirectorySize(folder: string): Promise<number> {
-  let size = 0;
-  try {
-    for (const name of await readdir(folder)) {
-      const path = join(folder, name);
-      const entry = await stat(path);
-      size += entry.isDirectory() ? await getDirectorySize(path) : entry.size;
-    }
-  } catch (error) {
-    log.error("Error calculating directory size:", error);
-  }
-  return size;
 }
 
 /** Archives the macOS application bundle before an update. No method rejects: a backup never stops an install. */
@@ -85,11 +71,11 @@ export class ArchiveBackupManager {
         timestamp,
         archivePath,
         appPath,
-        originalSize: await getDirectorySize(appPath),
+        originalSize: await this.getDirectorySize(appPath),
         platform: this.settings.platform,
         arch: process.arch,
       } satisfies BackupDescription);
-      await createTarArchive(appPath, archivePath);
+      await this.createTarArchive(appPath, archivePath);
       if (!existsSync(archivePath)) throw new Error("Archive creation failed - file not found");
     } catch (error) {
       log.error("Error creating backup:", error instanceof Error ? error.stack : error);
@@ -133,6 +119,25 @@ export class ArchiveBackupManager {
         log.warn("Could not remove an old backup:", error);
       }
     }
+  }
+
+  /** In bytes, of all files below a folder. */
+  async getDirectorySize(folder: string): Promise<number> {
+    let size = 0;
+    try {
+      for (const name of await readdir(folder)) {
+        const path = join(folder, name);
+        const entry = await stat(path);
+        size += entry.isDirectory() ? await this.getDirectorySize(path) : entry.size;
+      }
+    } catch (error) {
+      log.error("Error calculating directory size:", error);
+    }
+    return size;
+  }
+
+  createTarArchive(source: string, archive: string): Promise<void> {
+    return runCommand("tar", ["-czf", archive, "-C", dirname(source), basename(source)]);
   }
 
   /** The application's bundle; null where there is none. */

@@ -1,4 +1,4 @@
-import { app, autoUpdater as systemUpdater } from "electron";
+import { app, type BrowserWindow, autoUpdater as systemUpdater } from "electron";
 import { autoUpdater } from "electron-updater";
 import { getAppCacheDir } from "electron-updater/out/AppAdapter";
 import type { UpdateInfo } from "../../../shared/desktopUpdates";
@@ -7,39 +7,61 @@ import { crashReporter } from "../core/crashReporter";
 import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import { sendToMainWindow, usableMainWindow } from "../core/sendToMainWindow";
+import { Windows } from "../core/state";
 import { handleRequests } from "../ipc/bridgeHandlers";
 import { initializeMenu } from "../services/menuBuilder";
 import { answerProxyOfUpdates } from "../windows/proxySignIn";
 import { UpdateFailureLogger } from "./updateFailureLogger";
 import { NO_UPDATE_FEED_MESSAGE, readUpdateFeed } from "./updateFeed";
-import { UpdateRecords } from "./updateRecords";
+import { type UpdatePreferences, UpdateRecords } from "./updateRecords";
 import { Updater } from "./updater";
 import { sweepStaleCache } from "./updaterCache";
 import { versionTracker } from "./versionManager";
 
 const log = createLogger("AutoUpdater");
 
-const FIRST_CHECK_DELAY_MS = 5_000;
-
+// This module is loaded late: on Windows the user-data folder moves while the app starts.
+const userData = app.getPath("userData");
+const records = new UpdateRecords(userData);
+export const updateFailureLogger = new UpdateFailureLogger({
+  version: app.getVersion(),
+  isPackaged: app.isPackaged,
+  userData,
+});
 let updater: Updater | undefined;
+
+interface UpdaterOptions {
+  mainWindow: BrowserWindow | null;
+  /** Without it, no failure can be reported. */
+  sentryDsn?: string;
+}
+
+export const getUpdatePreferences = (): UpdatePreferences => records.getUpdatePreferences();
+
+export function setUpdatePreferences(preferences: Partial<UpdatePreferences>): void {
+  records.setUpdatePreferences(preferences);
+}
+
+/** The window that hears of updates is the main window. */
+export function updateMainWindow(window: BrowserWindow): void {
+  if (window !== Windows.getMainWindow()) Windows.setMainWindow(window);
+}
 
 export function checkForUpdates(): Promise<UpdateInfo | null> {
   return updater?.checkForUpdates() ?? Promise.reject(new Error(NO_UPDATE_FEED_MESSAGE));
 }
 
 /**
- * Starts the updater of a packaged build. Its requests and menu items exist also without a feed, so that they
- * fail with the reason.
+ * Starts the updater of a packaged build; returns whether it has a feed. Its requests and menu items exist also
+ * without one, so that they fail with the reason.
  */
-export function initializeAutoUpdateHandlers(): void {
-  const userData = app.getPath("userData");
+export function initializeAutoUpdateHandlers(options?: UpdaterOptions): boolean {
+  if (!options) {
+    log.error("No options provided to initializeAutoUpdateHandlers");
+    return false;
+  }
+  if (options.mainWindow) updateMainWindow(options.mainWindow);
   const folders = { appName: app.getName(), cache: getAppCacheDir(), userData, temp: app.getPath("temp") };
-  const records = new UpdateRecords(userData);
-  const failures = new UpdateFailureLogger({
-    version: app.getVersion(),
-    isPackaged: app.isPackaged,
-    userData,
-  });
   const feed = readUpdateFeed(ROOT_DIR);
   sweepStaleCache(folders, records.pendingUpdateVersion !== null);
   autoUpdater.on("login", (proxy, respond) => void answerProxyOfUpdates(proxy, respond as () => void));
@@ -51,33 +73,27 @@ export function initializeAutoUpdateHandlers(): void {
     runningVersion: app.getVersion(),
     folders,
     records,
-    failures,
+    failures: updateFailureLogger,
     send: sendToMainWindow,
     hasWindow: () => usableMainWindow() !== null,
     backUpRunningVersion: () => versionTracker().backUpRunningVersion(),
     rolledBackFrom: () => versionTracker().rolledBackFrom,
   });
-  registerUpdateRequests(updater, records, failures);
-  buildMenu(records);
-  if (!feed) return;
-  setTimeout(() => {
-    checkForUpdates().then(
-      (info) => log.info("First update check done, the feed has", info?.version),
-      (error) => log.error("Auto-update check failed:", error),
-    );
-  }, FIRST_CHECK_DELAY_MS);
+  registerUpdateRequests(updater, options.sentryDsn);
+  buildMenu();
+  return feed !== null;
 }
 
-function buildMenu(records: UpdateRecords): void {
+function buildMenu(): void {
   initializeMenu({
     checkForUpdates,
     getPreviousVersion: () => versionTracker().getPreviousVersion(),
-    automaticBackground: records.getUpdatePreferences().automaticBackground,
-    setAutomaticBackground: (automaticBackground) => records.setUpdatePreferences({ automaticBackground }),
+    automaticBackground: getUpdatePreferences().automaticBackground,
+    setAutomaticBackground: (automaticBackground) => setUpdatePreferences({ automaticBackground }),
   });
 }
 
-function registerUpdateRequests(updater: Updater, records: UpdateRecords, failures: UpdateFailureLogger) {
+function registerUpdateRequests(updater: Updater, sentryDsn: string | undefined) {
   const asText = (value: unknown) => (typeof value === "string" ? value : "");
   return handleRequests({
     downloadUpdate: (_event, version) => updater.downloadUpdate(asText(version)),
@@ -96,12 +112,12 @@ function registerUpdateRequests(updater: Updater, records: UpdateRecords, failur
         return { success: false, error: errorText(error) };
       }
     },
-    reportUpdateError: (_event, id) => reportUpdateError(failures, asText(id)),
-    getAutomaticBackgroundUpdates: () => records.getUpdatePreferences().automaticBackground,
+    reportUpdateError: (_event, id) => reportUpdateError(asText(id), sentryDsn),
+    getAutomaticBackgroundUpdates: () => getUpdatePreferences().automaticBackground,
     setAutomaticBackgroundUpdates: (_event, enabled) => {
-      records.setUpdatePreferences({ automaticBackground: enabled === true });
+      setUpdatePreferences({ automaticBackground: enabled === true });
       // The menu's checkbox shows the same preference.
-      buildMenu(records);
+      buildMenu();
       return { success: true };
     },
   });
@@ -111,14 +127,14 @@ function registerUpdateRequests(updater: Updater, records: UpdateRecords, failur
 export type UpdateRequest = keyof ReturnType<typeof registerUpdateRequests>;
 
 /** The only way that an update failure reaches crash reports: the user asks for it. */
-function reportUpdateError(failures: UpdateFailureLogger, id: string): { success: boolean; message: string } {
+function reportUpdateError(id: string, sentryDsn?: string): { success: boolean; message: string } {
   if (!id) return { success: false, message: "Error ID is required" };
-  const entry = failures.getAllErrors().find((candidate) => candidate.id === id);
+  const entry = updateFailureLogger.getAllErrors().find((candidate) => candidate.id === id);
   if (!entry) {
     log.warn("Error not found in logs:", id);
     return { success: false, message: "Error details not found" };
   }
-  const reporter = crashReporter();
+  const reporter = sentryDsn ? crashReporter() : undefined;
   if (!reporter) return { success: false, message: "Error reporting not configured" };
   try {
     const { type, error, systemInfo, updateInfo, timestamp } = entry;
@@ -135,7 +151,7 @@ function reportUpdateError(failures: UpdateFailureLogger, id: string): { success
         systemInfo,
         updateInfo,
         timestamp,
-        recentUpdateErrors: failures.getRecentErrors(3),
+        recentUpdateErrors: updateFailureLogger.getRecentErrors(3),
       });
       reporter.captureException(new Error(`Update Error: ${error.message}`));
     });

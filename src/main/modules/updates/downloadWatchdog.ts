@@ -20,6 +20,7 @@ export function createDownloadWatchdog({ onStall, initialMs = 60_000, stallMs = 
   let startedAt = 0;
   let lastProgress: UpdateDownloadProgress | null = null;
   let mostTransferred = -1;
+  let fired = false;
 
   function stop(): void {
     clearTimeout(timer);
@@ -30,12 +31,18 @@ export function createDownloadWatchdog({ onStall, initialMs = 60_000, stallMs = 
     stop();
     timer = setTimeout(() => {
       stop();
+      fired = true;
       onStall({ reason, secondsSinceStart: (Date.now() - startedAt) / 1000, lastProgress });
     }, delayMs);
   }
 
   return {
+    /** Whether the latest download has stalled. */
+    get fired(): boolean {
+      return fired;
+    },
     start(): void {
+      fired = false;
       startedAt = Date.now();
       lastProgress = null;
       mostTransferred = -1;

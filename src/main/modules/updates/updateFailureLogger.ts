@@ -10,8 +10,6 @@ import { readJsonFile, writeJsonFile } from "./jsonFile";
 
 const log = createLogger("UpdateFailureLogger");
 
-const MAX_ERRORS = 50;
-
 type FailureType =
   `UPDATE_${"CHECK" | "DOWNLOAD" | "INSTALL" | "VERIFICATION" | "NETWORK" | "PERMISSION" | "STALL"}_ERROR`;
 
@@ -47,6 +45,7 @@ function describe(error: unknown, fallback: string): FailureData {
 
 /** The latest update failures, newest first, with enough about the machine to diagnose them later. */
 export class UpdateFailureLogger {
+  private readonly maxErrors = 50;
   private readonly file: string;
   private errors: UpdateFailureEntry[] = [];
 
@@ -174,7 +173,7 @@ export class UpdateFailureLogger {
         updateUrl: data.updateUrl ?? null,
       },
     };
-    this.errors = [entry, ...this.errors].slice(0, MAX_ERRORS);
+    this.errors = [entry, ...this.errors].slice(0, this.maxErrors);
     this.saveErrors();
     log.error(type, entry);
     return entry;

@@ -1,7 +1,6 @@
 import type { EventEmitter } from "node:events";
 import { type AppUpdater, CancellationToken, type UpdateCheckResult } from "electron-updater";
 import { bridgeEvents } from "../../../shared/bridgeRoutes";
-import { compareSemver } from "../../../shared/compareSemver";
 import {
   isCancellation,
   STALL_ERROR_MESSAGE,
@@ -16,6 +15,7 @@ import type { UpdateFailureEntry, UpdateFailureLogger } from "./updateFailureLog
 import { feedUrl, NO_UPDATE_FEED_MESSAGE, type UpdateFeed } from "./updateFeed";
 import type { UpdateRecords } from "./updateRecords";
 import { type AppFolders, clearUpdaterCache } from "./updaterCache";
+import { compareVersions } from "./versionTracker";
 
 const log = createLogger("AutoUpdater");
 
@@ -128,7 +128,7 @@ export class Updater {
       if (!version) throw new Error("Version parameter is required");
       const download = this.runRequest("update", version);
       // On macOS it takes as long as a fast download.
-      if (compareSemver(version, this.deps.runningVersion) > 0) void this.backUp();
+      if (compareVersions(version, this.deps.runningVersion) > 0) void this.backUp();
       await download;
     } catch (error) {
       log.error("Download failed:", error);
@@ -136,7 +136,7 @@ export class Updater {
       return { success: false, message: errorText(error) || "Download failed" };
     }
     log.info("Download completed successfully");
-    const autoInstall = compareSemver(version, this.deps.runningVersion) < 0;
+    const autoInstall = compareVersions(version, this.deps.runningVersion) < 0;
     const message = autoInstall
       ? "Rollback download complete, restarting application..."
       : `Version ${version} downloaded and ready to install`;
@@ -348,7 +348,7 @@ export class Updater {
     const isOffer = this.request ? this.request.kind === "update" : this.runningCheck?.release === LATEST;
     if (!isOffer || this.isInstalling || !this.deps.hasWindow()) return;
     const left = this.deps.rolledBackFrom();
-    const isLeft = left !== null && compareSemver(info.version, left) <= 0;
+    const isLeft = left !== null && compareVersions(info.version, left) <= 0;
     if (isLeft || !records.getUpdatePreferences().automaticBackground) {
       send(bridgeEvents.showUpdateNotification, info);
     } else if (records.ownPendingVersion === info.version) {

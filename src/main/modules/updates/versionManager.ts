@@ -5,17 +5,18 @@ import { VersionTracker } from "./versionTracker";
 
 const log = createLogger("VersionManager");
 
+export const archiveBackupManager = new ArchiveBackupManager({
+  home: app.getPath("home"),
+  exePath: app.getPath("exe"),
+  platform: process.platform,
+});
 let tracker: VersionTracker | undefined;
 
 /** Made at first use, not at import: on Windows the user-data folder moves while the app starts. */
 export function versionTracker(): VersionTracker {
   tracker ??= new VersionTracker(
     { version: app.getVersion(), userData: app.getPath("userData") },
-    new ArchiveBackupManager({
-      home: app.getPath("home"),
-      exePath: app.getPath("exe"),
-      platform: process.platform,
-    }),
+    archiveBackupManager,
   );
   return tracker;
 }

@@ -30,8 +30,12 @@ const emptyHistory = (): VersionHistory => ({
 
 const VERSION_HISTORY_FILE = "version-history.json";
 
+/** Returns 1 when the first is the newer one, -1 when it is the older one, and 0 when they are equal. */
+export const compareVersions = (first: string, second: string): number =>
+  Math.sign(compareSemver(first, second));
+
 const newerOf = (one: string | null, other: string | null) =>
-  one && other && compareSemver(one, other) > 0 ? one : (other ?? one);
+  one && other && compareVersions(one, other) > 0 ? one : (other ?? one);
 
 /** Which versions were installed on this machine, and where their backups are. */
 export class VersionTracker {
@@ -133,16 +137,17 @@ export class VersionTracker {
     return true;
   }
 
-  private recordVersion(version: string): void {
+  recordVersion(version: string, downloadUrl: string | null = null, backupPath: string | null = null): void {
     const { current, previous } = this.history;
+    if (current?.version === version) return;
     // A version that was rolled back from is not one to go back to.
-    if (current && compareSemver(version, current.version) >= 0) {
+    if (current && compareVersions(version, current.version) >= 0) {
       this.history.previous = [current, ...previous].slice(0, MAX_VERSIONS_TO_KEEP);
     }
     const left = newerOf(this.history.rolledBackFrom, current?.version ?? null);
-    this.history.rolledBackFrom = left && compareSemver(left, version) > 0 ? left : null;
+    this.history.rolledBackFrom = left && compareVersions(left, version) > 0 ? left : null;
     const installedAt = new Date().toISOString();
-    this.history.current = { version, downloadUrl: null, backupPath: null, installedAt };
+    this.history.current = { version, downloadUrl, backupPath, installedAt };
     this.history.installedAt[version] = installedAt;
     this.saveHistory();
   }
@@ -161,7 +166,7 @@ export class VersionTracker {
     log.info("Version history synced with backup directory");
   }
 
-  private loadHistory(): VersionHistory {
+  loadHistory(): VersionHistory {
     try {
       return { ...emptyHistory(), ...(readJsonFile(this.file) as Partial<VersionHistory> | undefined) };
     } catch (error) {
@@ -170,7 +175,7 @@ export class VersionTracker {
     }
   }
 
-  private saveHistory(): void {
+  saveHistory(): void {
     try {
       writeJsonFile(this.file, this.history);
     } catch (error) {

@@ -148,7 +148,9 @@ function followPage(window: BrowserWindow, config: AppConfig, startUrl: string):
     else if (level === "warning") pageLog.warn(text);
   });
   webContents.on("did-finish-load", () => {
-    if (!config.appName || window.isDestroyed()) return;
+    if (window.isDestroyed()) return;
+    if (app.isPackaged) void followUpdates(window);
+    if (!config.appName) return;
     window.setTitle(config.appName);
     webContents
       .executeJavaScript(`document.title = ${JSON.stringify(config.appName)}`)
@@ -165,6 +167,16 @@ function followPage(window: BrowserWindow, config: AppConfig, startUrl: string):
     void handleOpenExternal(url);
     return { action: "deny" };
   });
+}
+
+async function followUpdates(window: BrowserWindow): Promise<void> {
+  try {
+    // Loaded late: the update client is large, and the window should not wait for it.
+    const { updateMainWindow } = await import("../updates/autoUpdateHandlers");
+    updateMainWindow(window);
+  } catch (error) {
+    log.error("Error updating auto-update handlers:", error);
+  }
 }
 
 function followWindow(window: BrowserWindow): void {
