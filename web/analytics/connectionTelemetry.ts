@@ -1,10 +1,14 @@
 import { hostOfUrl } from "./connection-telemetry/addresses";
 import {
+  type CandidatePairRecord,
   listCandidatePairs,
+  type PairChecks,
+  type SelectedPairRecord,
   selectedCandidatePair,
   summarizePairChecks,
 } from "./connection-telemetry/candidatePairs";
 import {
+  type CandidateCounts,
   type CandidateDetail,
   type CandidateSummary,
   countCandidates,
@@ -22,7 +26,11 @@ import {
   type IceCandidateError,
   type IceErrorRecord,
 } from "./connection-telemetry/iceErrors";
-import { type IceServer, summarizeIceServers } from "./connection-telemetry/iceServers";
+import {
+  type IceServer,
+  type IceServerSummary,
+  summarizeIceServers,
+} from "./connection-telemetry/iceServers";
 import { boundedLogTail, telemetryMessage } from "./connection-telemetry/logText";
 import {
   interfaceLookup,
@@ -60,6 +68,35 @@ export type WebrtcAttemptOptions = {
 
 export type AttemptStateKind = "gathering" | "ice" | "pc" | "dtls";
 export type AttemptFailure = { janusError?: AttemptError; signalingError?: AttemptError; message?: string };
+
+type AttemptFacts = {
+  role: WebrtcAttemptOptions["role"];
+  attemptId: string;
+  roomId: string | number;
+  serverHost?: string;
+  /** Since the offer, if there was one. */
+  elapsedMs: number;
+};
+
+/** What is reported of a failed attempt. What is unknown is left out. */
+export type WebrtcFailureEvent = AttemptFacts & {
+  stage: string;
+  reason: string;
+  message?: string;
+  candidates: CandidateCounts;
+  iceServers: IceServerSummary;
+  pairChecks: PairChecks;
+  localCandidates: CandidateDetail[];
+  pairs: CandidatePairRecord[];
+  pair: SelectedPairRecord | null;
+  iceCandidateErrors?: IceErrorRecord[];
+  states: Partial<Record<AttemptStateKind, string>>;
+  timings: { gatheringMs?: number; iceConnectedMs?: number; failedAtMs: number };
+  appVersion?: string;
+  os?: string;
+  network?: ReducedNetwork;
+  logTail?: string;
+};
 
 function textOrNothing(value: unknown): string | undefined {
   return typeof value === "string" ? value : undefined;
@@ -161,7 +198,7 @@ export class WebrtcAttemptTelemetry {
     clearInterval(this.watchdog);
   }
 
-  private base(): EventProperties {
+  private base(): AttemptFacts {
     const { role, roomId, serverUrl } = this.options;
     const serverHost = hostOfUrl(serverUrl);
     return {
@@ -241,7 +278,7 @@ export class WebrtcAttemptTelemetry {
     report: StatsSource,
     context: FailureContext | undefined,
     network: ReducedNetwork | undefined,
-  ): EventProperties {
+  ): WebrtcFailureEvent {
     const base = this.base();
     const lookup = interfaceLookup(network?.interfaces, this.nativeInterfaces);
     const { summaries, details } = this.describeCandidates(report, lookup);
@@ -260,7 +297,7 @@ export class WebrtcAttemptTelemetry {
       mediaFlowing: this.isFlowing(this.videoBytes(report)),
     });
     const logLines = context?.logLines ?? [];
-    const event: EventProperties = {
+    const event: WebrtcFailureEvent = {
       ...base,
       stage,
       reason,
@@ -289,7 +326,7 @@ export class WebrtcAttemptTelemetry {
       network,
       logTail: logLines.length > 0 ? boundedLogTail(logLines) : undefined,
     };
-    for (const key of Object.keys(event)) if (event[key] === undefined) delete event[key];
-    return event;
+    const known = Object.entries(event).filter(([, value]) => value !== undefined);
+    return Object.fromEntries(known) as WebrtcFailureEvent;
   }
 }
