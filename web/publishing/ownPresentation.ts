@@ -1,6 +1,6 @@
 import { untilAborted } from "../../src/shared/untilAborted";
-import { endLivePublishes, type LivePublishEndReason } from "../analytics/livePublishes";
 import type { LivePublishKind } from "../analytics/livePublishStorage";
+import { endLivePublishes, type LivePublishEndReason } from "../analytics/mediaAnalytics";
 import type { PublisherSeat } from "../api/meetingApi";
 import { errorMessage } from "../lib/errorMessage";
 import type { PipelineState } from "../stores/presentation";

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { touchLivePublishes } from "../analytics/livePublishes";
+import { touchLivePublishes } from "../analytics/mediaAnalytics";
 import { preventFreezing, runningTasks } from "../platform/preventFreezing";
 import { currentUserIdAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";

@@ -1,6 +1,6 @@
 import { damPublishAnalyticsPropsWithCache } from "../analytics/damPublishProps";
 import { isDrmAssetRecord } from "../analytics/drmAssets";
-import { type LivePublish, resumeLivePublish } from "../analytics/livePublishes";
+import { type LivePublish, resumeLivePublish } from "../analytics/mediaAnalytics";
 import { drmActiveAtom } from "../policy/securityState";
 import { SourceAnnotationsEvent } from "../realtime/events/annotations";
 import { getSocket } from "../realtime/socket";

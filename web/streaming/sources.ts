@@ -1,5 +1,5 @@
 import type { EngineSourceVideo, StreamingStatus } from "../../src/shared/streamingStatus";
-import type { LivePublishEndReason } from "../analytics/livePublishes";
+import type { LivePublishEndReason } from "../analytics/mediaAnalytics";
 import { isSameStorageKey } from "../lib/fileNames";
 import { onEachConnection } from "../realtime/socket";
 import { heldRoomAtom, workAtom } from "../stores/activityState";

@@ -1,6 +1,6 @@
 import type { StreamingStatus } from "../../src/shared/streamingStatus";
 import { selectedSourceAnalyticsProps } from "../analytics/damPublishProps";
-import { type LivePublishEndReason, normalizeEndReason } from "../analytics/livePublishes";
+import { type LivePublishEndReason, normalizeEndReason } from "../analytics/mediaAnalytics";
 import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishFailures";
 import { delay } from "../lib/delay";
 import { errorMessage } from "../lib/errorMessage";

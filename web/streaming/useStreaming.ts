@@ -1,5 +1,5 @@
 import type { StreamingStatus } from "../../src/shared/streamingStatus";
-import type { LivePublishEndReason } from "../analytics/livePublishes";
+import type { LivePublishEndReason } from "../analytics/mediaAnalytics";
 import type { DamSeatOptions } from "../api/meetingApi";
 import { isMirisStreamingAtom, publisherRoomIdAtom } from "../stores/activityState";
 import { selectedSourceAtom } from "../stores/selectedSource";

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { clearPendingPublishRecord } from "../../analytics/livePublishes";
+import { clearPendingPublishRecord } from "../../analytics/mediaAnalytics";
 import { combineEnds } from "../../lib/combineEnds";
 import { streamViewerCountsAtom, withLoadingTimes } from "../../playback/sync/streamViewerCounts";
 import { type MeetingEvent, useParticipantsMessages } from "../../realtime/useParticipantsMessages";

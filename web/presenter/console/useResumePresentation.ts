@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { endLivePublishes, reportOrphanedLivePublishes } from "../../analytics/livePublishes";
+import { endLivePublishes, reportOrphanedLivePublishes } from "../../analytics/mediaAnalytics";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { resumeBufferedUploadItem } from "../../ingest/upload/resume/resumeBufferedUploadItem";
 import { getDesktopBridge } from "../../platform/getDesktopBridge";

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { clearPendingPublishRecord } from "../../analytics/livePublishes";
+import { clearPendingPublishRecord } from "../../analytics/mediaAnalytics";
 import { combineEnds } from "../../lib/combineEnds";
 import { playbackEvents } from "../../realtime/events/playback";
 import { seatEvents } from "../../realtime/events/seat";

@@ -1,6 +1,6 @@
 import { BLOCKED_VIDEO_TEXT } from "../../../src/shared/streamingStatus";
 import { forensicFlagFromSeat } from "../../analytics/damPublishProps";
-import type { LivePublishEndReason } from "../../analytics/livePublishes";
+import type { LivePublishEndReason } from "../../analytics/mediaAnalytics";
 import { getPublishFailureTag, trackPublishFailure } from "../../analytics/publishFailures";
 import type { PublisherSeat } from "../../api/meetingApi";
 import { delay } from "../../lib/delay";

@@ -6,7 +6,7 @@ import {
   type LivePublish,
   mergeIntoLivePublish,
   startLivePublish,
-} from "../../analytics/livePublishes";
+} from "../../analytics/mediaAnalytics";
 import { sampleStatsAfterDelays, senderCodecProps } from "../../analytics/outboundStats";
 import { type PublisherStatsSample, startPublisherStatsSampler } from "../../analytics/publisherStats";
 import { mixpanelService } from "../../analytics/service";

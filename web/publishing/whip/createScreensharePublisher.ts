@@ -1,4 +1,4 @@
-import { normalizeEndReason } from "../../analytics/livePublishes";
+import { normalizeEndReason } from "../../analytics/mediaAnalytics";
 import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import type { HeldSeat } from "../../streaming/seat/heldSeat";

@@ -1,5 +1,5 @@
 import { drmEffectiveFromSeat } from "../../analytics/damPublishProps";
-import type { LivePublishEndReason } from "../../analytics/livePublishes";
+import type { LivePublishEndReason } from "../../analytics/mediaAnalytics";
 import { getPublishFailureTag, trackPublishFailure } from "../../analytics/publishFailures";
 import { SCREENSHARE_PIPELINE } from "../../analytics/sourceVocabulary";
 import { apiErrorCode, apiErrorStatus } from "../../api/errors";

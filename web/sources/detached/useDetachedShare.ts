@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { checkSession } from "../../account/checkSession";
-import { endLivePublishes } from "../../analytics/livePublishes";
+import { endLivePublishes } from "../../analytics/mediaAnalytics";
 import { combineEnds } from "../../lib/combineEnds";
 import { Platform } from "../../platform/platform";
 import { postToWindows } from "../../platform/windowChannel";

@@ -4,7 +4,7 @@ import {
   setPendingPublishRecord,
   startLivePublish,
   takeLivePublish,
-} from "../../analytics/livePublishes";
+} from "../../analytics/mediaAnalytics";
 import { mixpanelService } from "../../analytics/service";
 import { delay } from "../../lib/delay";
 import { isSameStorageKey } from "../../lib/fileNames";

@@ -1,7 +1,7 @@
 import "../../publishing/realTime/webPublisherController";
 import "../../publishing/whip/screensharePublisher";
 import { MixpanelEvent } from "../../analytics/events";
-import type { LivePublishEndReason } from "../../analytics/livePublishes";
+import type { LivePublishEndReason } from "../../analytics/mediaAnalytics";
 import { mixpanelService } from "../../analytics/service";
 import {
   isPresentationUnderWayAtom,

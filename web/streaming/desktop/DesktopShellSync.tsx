@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import type { DesktopApi } from "../../../src/shared/desktopApi";
-import { reportOrphanedLivePublishes } from "../../analytics/livePublishes";
+import { reportOrphanedLivePublishes } from "../../analytics/mediaAnalytics";
 import { usePublishTelemetryListener } from "../../analytics/usePublishTelemetryListener";
 import { gaConfigApi } from "../../api/gaConfigApi";
 import { browserStorage, type PageStorage, tabStorage } from "../../platform/browserStorage";

@@ -1,4 +1,4 @@
-import { endLivePublishes } from "../../analytics/livePublishes";
+import { endLivePublishes } from "../../analytics/mediaAnalytics";
 import { delay } from "../../lib/delay";
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";

@@ -3,7 +3,7 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import type { DesktopApi, JanusConnectionLost } from "../../../src/shared/desktopApi";
 import type { StreamingStatus } from "../../../src/shared/streamingStatus";
-import { rememberLivePublish, takeLivePublish } from "../../analytics/livePublishes";
+import { rememberLivePublish, takeLivePublish } from "../../analytics/mediaAnalytics";
 import { heldRoomAtom } from "../../stores/activityState";
 import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";

@@ -7,7 +7,7 @@ import type {
 } from "../../../src/shared/desktopApi";
 import { CONNECTION_LOST_TEXT, type StreamingStatus } from "../../../src/shared/streamingStatus";
 import { MixpanelEvent } from "../../analytics/events";
-import { endLivePublishes } from "../../analytics/livePublishes";
+import { endLivePublishes } from "../../analytics/mediaAnalytics";
 import { mixpanelService } from "../../analytics/service";
 import { getOperatingSystem } from "../../platform/platform";
 import { isGatewayAwaitedAtom, publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";

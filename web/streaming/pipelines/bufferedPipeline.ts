@@ -1,5 +1,5 @@
 import { MixpanelEvent } from "../../analytics/events";
-import { endLivePublishes, startLivePublish } from "../../analytics/livePublishes";
+import { endLivePublishes, startLivePublish } from "../../analytics/mediaAnalytics";
 import { mixpanelService } from "../../analytics/service";
 import { deliveryOptionForStreamMode, securityFlagsForDam } from "../../policy/deliveryOptions";
 import { drmActiveAtom } from "../../policy/securityState";

@@ -6,7 +6,7 @@ import {
   endLivePublishes,
   type LivePublishEndReason,
   takeLivePublish,
-} from "../../analytics/livePublishes";
+} from "../../analytics/mediaAnalytics";
 import { mixpanelService } from "../../analytics/service";
 import type { PublisherSeat } from "../../api/meetingApi";
 import { securityFlagsForOption } from "../../policy/deliveryOptions";

@@ -1,7 +1,7 @@
 import type { DesktopApi, SelectWindowResult } from "../../../src/shared/desktopApi";
 import type { StreamingStatus } from "../../../src/shared/streamingStatus";
 import { MixpanelEvent } from "../../analytics/events";
-import { endLivePublish, startLivePublish, takeLivePublish } from "../../analytics/livePublishes";
+import { endLivePublish, startLivePublish, takeLivePublish } from "../../analytics/mediaAnalytics";
 import {
   makeNativePublishPropsRefresher,
   nativePublishAnalyticsProps,

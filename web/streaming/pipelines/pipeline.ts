@@ -1,5 +1,5 @@
 import type { SelectWindowResult } from "../../../src/shared/desktopApi";
-import type { LivePublishEndReason } from "../../analytics/livePublishes";
+import type { LivePublishEndReason } from "../../analytics/mediaAnalytics";
 import { isOnAir, type PipelineState, pipelineStatesAtom } from "../../stores/presentation";
 import type { PipelineName } from "../../stores/selectedSource";
 import { pipelineOf, type SelectedSource } from "../../stores/selectedSource";

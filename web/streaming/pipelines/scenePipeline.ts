@@ -1,5 +1,5 @@
 import { MixpanelEvent } from "../../analytics/events";
-import { endLivePublishes, startLivePublish } from "../../analytics/livePublishes";
+import { endLivePublishes, startLivePublish } from "../../analytics/mediaAnalytics";
 import { mixpanelService } from "../../analytics/service";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";

@@ -1,4 +1,4 @@
-import { type EndOptions, endCauseProps, endLivePublishes } from "../../analytics/livePublishes";
+import { type EndOptions, endCauseProps, endLivePublishes } from "../../analytics/mediaAnalytics";
 import type { PublisherSeatLock } from "../../api/meetingApi";
 import { meetingApi } from "../../api/meetingApi";
 import { combineEnds } from "../../lib/combineEnds";

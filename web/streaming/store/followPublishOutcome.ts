@@ -1,4 +1,4 @@
-import { mediaAnalyticsSocketHandlers } from "../../analytics/livePublishes";
+import { mediaAnalyticsSocketHandlers } from "../../analytics/mediaAnalytics";
 import { combineEnds } from "../../lib/combineEnds";
 import { playbackEvents } from "../../realtime/events/playback";
 import { streamEvents } from "../../realtime/events/streams";

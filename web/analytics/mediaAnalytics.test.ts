@@ -24,7 +24,7 @@ async function openPage({ ready = true } = {}) {
   vi.resetModules();
   const sent: Sent[] = [];
   analytics.sent = sent;
-  const publishes = await import("./livePublishes");
+  const publishes = await import("./mediaAnalytics");
   const { mixpanelService } = await import("./service");
   const connect = () => mixpanelService.init("token");
   if (ready) await connect();
