@@ -38,30 +38,6 @@ const STREAM_TYPE_LABELS: Record<string, string> = {
   "buffered-screenshare": "BufferedScreenShare",
 };
 
-const LATEST_MS = 2_000;
-
-const waiting = new Set<() => void>();
-
-function runAll(): void {
-  for (const task of [...waiting]) {
-    waiting.delete(task);
-    try {
-      task();
-    } catch {
-      // Nothing awaits this task; the others still run.
-    }
-  }
-}
-
-/** Runs deferred tasks when the page is idle, and flushes the rest when it unloads. */
-function whenIdle(task: () => void): void {
-  waiting.add(task);
-  if (waiting.size > 1) return;
-  window.addEventListener("pagehide", runAll, { once: true });
-  if (window.requestIdleCallback) window.requestIdleCallback(runAll, { timeout: LATEST_MS });
-  else setTimeout(runAll, LATEST_MS / 10);
-}
-
 function mediaStreamTypeLabel(pipeline: unknown): string | undefined {
   return typeof pipeline === "string" && Object.hasOwn(STREAM_TYPE_LABELS, pipeline)
     ? STREAM_TYPE_LABELS[pipeline]
@@ -203,15 +179,14 @@ export class MixpanelService {
       if (name === MixpanelEvent.MeetingRoomStopWatchingStream) this.handleMeetingRoomStopWatching(record);
       if (name === MixpanelEvent.DesktopStopPublishing && !options.keepSeatMeeting) this.seatMeetingId = null;
 
-      const mustSendNow = this.mustSendNow(name, options.unloading);
-      if (mustSendNow) {
+      if (this.mustSendNow(name, options.unloading)) {
         client.track(name, record, { transport: "sendBeacon", send_immediately: true }, (response) => {
           if (response === 0) client.track(name, record);
         });
       } else {
         client.track(name, record);
       }
-      this.postCopy(client, name, record, mustSendNow);
+      this.postCopy(client, name, record);
     } catch (error) {
       console.warn("[Mixpanel] track failed:", error);
     }
@@ -373,12 +348,7 @@ export class MixpanelService {
     return record;
   }
 
-  private postCopy(
-    client: MixpanelClient,
-    eventName: MixpanelEvent,
-    properties: EventProperties,
-    mustSendNow: boolean,
-  ): void {
+  private postCopy(client: MixpanelClient, eventName: MixpanelEvent, properties: EventProperties): void {
     try {
       const distinctId: unknown = client.get_distinct_id();
       const copy: TrackedEventCopy = {
@@ -388,12 +358,7 @@ export class MixpanelService {
         properties,
         timestamp: Date.now(),
       };
-      const post = () => {
-        navigator.sendBeacon("/track", new Blob([JSON.stringify(copy)], { type: "application/json" }));
-      };
-      // A page that is leaving has no idle moment any more.
-      if (mustSendNow) post();
-      else whenIdle(post);
+      navigator.sendBeacon("/track", new Blob([JSON.stringify(copy)], { type: "application/json" }));
     } catch {
       // The copy is a convenience; the event itself has been sent.
     }
