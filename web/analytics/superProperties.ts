@@ -1,4 +1,4 @@
-import { APP_VERSION, BUILD_ID } from "../platform/buildInfo";
+import { appVersion, buildId } from "../platform/buildInfo";
 import { settings } from "../platform/settings";
 import { sharedStore } from "../stores/sharedStore";
 import { currentOrganizationIdAtom, currentWorkspaceSlugAtom } from "../stores/workspaceState";
@@ -17,8 +17,8 @@ export function shellVersionFromUserAgent(userAgent: string): string | undefined
 export function staticSuperProperties(): EventProperties {
   const shellVersion = shellVersionFromUserAgent(globalThis.navigator?.userAgent ?? "");
   return {
-    appVersion: APP_VERSION,
-    buildId: BUILD_ID,
+    appVersion,
+    buildId,
     env: analyticsEnv(),
     isDesktop: shellVersion !== undefined,
     ...(shellVersion !== undefined && { shellVersion }),

@@ -3,6 +3,6 @@ declare const __BUILD_ID__: string | undefined;
 /** The version in `package.json`, which the desktop app carries too. */
 declare const __APP_VERSION__: string | undefined;
 
-export const BUILD_ID = typeof __BUILD_ID__ === "string" ? __BUILD_ID__ : "unbuilt";
-export const APP_VERSION = typeof __APP_VERSION__ === "string" ? __APP_VERSION__ : "0.0.0";
-export const RELEASE = `tessavon-quorvane@${APP_VERSION}`;
+export const buildId = typeof __BUILD_ID__ === "string" ? __BUILD_ID__ : "unbuilt";
+export const appVersion = typeof __APP_VERSION__ === "string" ? __APP_VERSION__ : "0.0.0";
+export const RELEASE = `tessavon-quorvane@${appVersion}`;

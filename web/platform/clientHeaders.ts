@@ -1,4 +1,4 @@
-import { BUILD_ID } from "./buildInfo";
+import { buildId } from "./buildInfo";
 import { getDesktopBridge } from "./getDesktopBridge";
 
 /** How every request of the page names itself, also those sent outside the API client. */
@@ -6,7 +6,7 @@ export function clientHeaders(): Record<string, string> {
   const bridge = getDesktopBridge();
   const headers: Record<string, string> = {
     "x-tessavon-client": bridge ? "desktop" : "web",
-    "x-tessavon-build": BUILD_ID,
+    "x-tessavon-build": buildId,
   };
   const version: unknown = bridge?.appVersion;
   if (typeof version === "string" && version) headers["x-tessavon-desktop-version"] = version;

@@ -1,6 +1,6 @@
 import type * as Reporter from "@sentry/react";
 import { onMismatch } from "../lib/mismatches";
-import { BUILD_ID, RELEASE } from "./buildInfo";
+import { buildId, RELEASE } from "./buildInfo";
 
 export type ReportLevel = "fatal" | "error" | "warning" | "info" | "debug";
 
@@ -68,7 +68,7 @@ export async function startCrashReports(dsn: string | undefined): Promise<void> 
     loaded.init({
       dsn,
       release: RELEASE,
-      dist: BUILD_ID,
+      dist: buildId,
       environment: "production",
       dataCollection: { userInfo: true, cookies: false, httpBodies: [] },
       beforeSend,

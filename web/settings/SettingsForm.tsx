@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { gaConfigApi } from "../api/gaConfigApi";
-import { APP_VERSION } from "../platform/buildInfo";
+import { appVersion } from "../platform/buildInfo";
 import { getDesktopBridge } from "../platform/getDesktopBridge";
 import type { FileBufferMode, ScreenshareBufferMode } from "../policy/bufferModes";
 import type { DeliveryContext } from "../policy/deliveryOptions";
@@ -242,7 +242,7 @@ export function SettingsForm({
           className="-ml-2 font-normal text-ink-muted"
           onClick={() => setBitrateRevealed(!isBitrateRevealed)}
         >
-          Tessavon Quorvane v{getDesktopBridge()?.appVersion ?? APP_VERSION}
+          Tessavon Quorvane v{getDesktopBridge()?.appVersion ?? appVersion}
         </Button>
         <div className="ml-auto flex gap-2">
           <Button variant="outline" onClick={onCancel}>

@@ -2,7 +2,7 @@
 import { act, createElement } from "react";
 import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { BUILD_ID } from "../platform/buildInfo";
+import { buildId } from "../platform/buildInfo";
 import { heldRoomAtom } from "../stores/activityState";
 import { browserFileList } from "../stores/browserFileList";
 import { sharedStore } from "../stores/sharedStore";
@@ -106,7 +106,7 @@ const Page = () => void useNewBuildReload();
 
 test.each([
   ["an outage", () => Promise.reject(new TypeError("Failed to fetch")), []],
-  ["the page's own build", async () => Response.json({ buildId: BUILD_ID }), []],
+  ["the page's own build", async () => Response.json({ buildId }), []],
   ["another build", async () => Response.json({ buildId: "b2" }), ["A new version of Tessavon is available"]],
 ])(
   "a module that can't be loaded means a new version only with %s, which waits while something is live, or films are listed that only this page has",

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
-import { BUILD_ID } from "../platform/buildInfo";
+import { buildId } from "../platform/buildInfo";
 import { onMissingModule } from "../platform/missingModules";
 import { localFileListAtom } from "../stores/browserFileList";
 import { autoReloadBlockerAtom } from "../stores/loss";
@@ -38,7 +38,7 @@ function hasReloadedFor(buildId: string): boolean {
 function reload(toBuildId: string, automatic: boolean): void {
   mixpanelService.track(
     MixpanelEvent.WebNewVersionReload,
-    { fromBuildId: BUILD_ID, toBuildId, automatic },
+    { fromBuildId: buildId, toBuildId, automatic },
     { unloading: true },
   );
   try {
@@ -74,14 +74,14 @@ function offerReload(onAccept: () => void): void {
 export function useNewBuildReload(): void {
   useEffect(() => {
     const watch = createNewBuildReload({
-      ownBuildId: BUILD_ID,
+      ownBuildId: buildId,
       fetchDeployedBuildId,
       blocker: newBuildReloadBlocker,
       hasReloadedFor,
       reload,
       onDeferred: (toBuildId, blocker) =>
         mixpanelService.track(MixpanelEvent.WebNewVersionReloadDeferred, {
-          fromBuildId: BUILD_ID,
+          fromBuildId: buildId,
           toBuildId,
           blocker,
         }),

@@ -1,5 +1,5 @@
 import { type WebrtcAttemptOptions, WebrtcAttemptTelemetry } from "../analytics/connectionTelemetry";
-import { APP_VERSION } from "../platform/buildInfo";
+import { appVersion } from "../platform/buildInfo";
 import { getOperatingSystem } from "../platform/platform";
 
 type AttemptOptions = Omit<WebrtcAttemptOptions, "getStats" | "failureContext">;
@@ -12,7 +12,7 @@ export function attachIceTelemetry(
   const telemetry = new WebrtcAttemptTelemetry({
     ...options,
     getStats: () => peerConnection.getStats(),
-    failureContext: async () => ({ appVersion: APP_VERSION, os: getOperatingSystem() }),
+    failureContext: async () => ({ appVersion, os: getOperatingSystem() }),
   });
   peerConnection.addEventListener("icecandidate", ({ candidate }) => telemetry.onLocalCandidate(candidate));
   peerConnection.addEventListener("icecandidateerror", ({ url, errorCode, errorText, address, port }) =>
