@@ -13,8 +13,13 @@ const NEWER = { version: "4.0.5" };
 
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 const title = () => [...document.querySelectorAll("[role=dialog] :is(h1, h2)")].at(-1)?.textContent;
-const click = (label: string) =>
-  act(async () => [...document.querySelectorAll("button")].find((one) => one.textContent === label)?.click());
+const click = (label: string, index = 0) =>
+  act(async () =>
+    [...document.querySelectorAll("button")]
+      .filter((one) => one.textContent === label)
+      .at(index)
+      ?.click(),
+  );
 
 /** Mounts a fresh page over a desktop process whose feed is up to date. */
 async function openPage(members: Partial<DesktopApi> = {}) {
@@ -55,9 +60,17 @@ async function openPage(members: Partial<DesktopApi> = {}) {
   const { confirmReadyToPresent } = await import("./gate/gateChecks");
   const { sharedStore } = await import("../stores/sharedStore");
   const { heldRoomAtom } = await import("../stores/activityState");
+  const { DialogManager } = await import("../ui/DialogManager");
   const root = createRoot(document.createElement("div"));
   onTestFinished(() => act(() => root.unmount()));
-  await act(async () => root.render(<DesktopUpdates />));
+  await act(async () =>
+    root.render(
+      <>
+        <DesktopUpdates />
+        <DialogManager />
+      </>,
+    ),
+  );
   await pass(2_000);
   return {
     bridge,
@@ -190,18 +203,31 @@ test("a restart in the old version is reported as a failed update", async () => 
   expect(localStorage.getItem("tessavon:updateGatePending")).toBeNull();
 });
 
-test.each([
-  ["onUpdateDownloaded", NEWER, "Ready to install"],
-  ["onUpdateError", STALL_ERROR_MESSAGE, "Download stalled"],
-])("a download sent to the background comes back at %s", async (notice, value, expected) => {
-  const { notify } = await openPage();
+test("a download sent to the background comes back when it is there, or has failed by the next offer", async () => {
+  const { notify } = await openPage({ clearUpdateCacheAndRetry: async () => {} });
   await notify("onShowUpdateNotification", NEWER);
   await click("Download");
   await notify("onUpdateDownloadProgress", { percent: 40 });
   await click("Download in background");
+  await notify("onUpdateError", STALL_ERROR_MESSAGE);
   expect(title()).toBeUndefined();
-  await notify(notice, value);
-  expect(title()).toBe(expected);
+  await notify("onShowUpdateNotification", NEWER);
+  expect(title()).toBe("Download stalled");
+  await click("Try again");
+  await notify("onUpdateDownloadProgress", { percent: 40 });
+  await click("Download in background");
+  await notify("onUpdateDownloaded", NEWER);
+  expect(title()).toBe("Ready to install");
+});
+
+test("an install asks before it ends a presentation", async () => {
+  const installUpdate = vi.fn(async () => ({ success: true as const }));
+  const { notify, setBusy } = await openPage({ installUpdate });
+  await notify("onShowUpdateNotification", NEWER);
+  await notify("onUpdateDownloaded", NEWER);
+  setBusy(true);
+  await click("Install & restart");
+  expect([title(), installUpdate.mock.calls]).toEqual(["Install update?", []]);
 });
 
 test("reports a failed install, and doesn't take a finished download for a later version", async () => {
@@ -225,7 +251,7 @@ test("the block hides the offer of an update, but nothing that the user asked fo
   expect(title()).toBe("Rollback version");
 });
 
-test("a rollback waits for the end of a presentation, and none can start until the app has restarted", async () => {
+test("a rollback asks before it ends a presentation, and none can start until the app has restarted", async () => {
   const target = { version: "4.0.3", installedAt: "2026-01-05T10:00:00Z" };
   const downloadSpecificVersion = vi.fn(() => new Promise<never>(() => {}));
   const { notify, setBusy } = await openPage({
@@ -236,11 +262,11 @@ test("a rollback waits for the end of a presentation, and none can start until t
   setBusy(true);
   await notify("onShowRollbackDialog");
   await click("Rollback");
-  expect(document.querySelector("[role=alert]")?.textContent).toContain("Stop presenting");
+  expect(document.body.textContent).toContain("This ends your presentation.");
+  await click("Cancel", -1);
   expect([downloadSpecificVersion.mock.calls, showRunningRollback()]).toEqual([[], false]);
 
   setBusy(false);
-  expect(document.querySelector("[role=alert]")).toBeNull();
   await click("Rollback");
   expect(downloadSpecificVersion).toHaveBeenCalledWith("4.0.3");
   await act(async () =>

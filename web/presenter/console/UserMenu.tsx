@@ -22,7 +22,7 @@ import {
 } from "../../ui/DropdownMenu";
 import { Spinner } from "../../ui/Spinner";
 import { toast } from "../../ui/toast";
-import { setUpdateState } from "../../updates/dialogs/updateState";
+import { useUpdateState } from "../../updates/dialogs/updateState";
 
 /** The update dialogs show the result. */
 function checkForUpdates(): void {
@@ -34,6 +34,7 @@ function checkForUpdates(): void {
 export function UserMenu({ onLogout }: { onLogout?: () => void }) {
   const user = useAtomValue(userAtom);
   const { workspace } = useCurrentWorkspace();
+  const { showRollbackDialog } = useUpdateState();
   const [isInSettings, setInSettings] = useState(false);
   const { hasSupport, showSupport, setUserInfo, isLoading: isSupportLoading } = useSupportChat();
   useEffect(() => setUserInfo(user?.name, user?.email), [setUserInfo, user]);
@@ -88,10 +89,10 @@ export function UserMenu({ onLogout }: { onLogout?: () => void }) {
             <RefreshCw size={16} className="text-ink-muted" />
             Check for updates
           </DropdownMenuItem>
-          {/* macOS has both in the application's menu, which Windows doesn't show. */}
+          {/* On macOS the rollback is in the application's menu, which Windows doesn't show. */}
           {getOperatingSystem() === "Windows" && (
             <>
-              <DropdownMenuItem onSelect={() => setUpdateState({ showRollbackDialog: true })}>
+              <DropdownMenuItem onSelect={showRollbackDialog}>
                 <History size={16} className="text-ink-muted" />
                 Rollback to Previous Version...
               </DropdownMenuItem>

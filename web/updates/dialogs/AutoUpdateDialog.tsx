@@ -4,7 +4,6 @@ import type { DesktopApi } from "../../../src/shared/desktopApi";
 import { STALL_ERROR_MESSAGE, type UpdateInfo } from "../../../src/shared/desktopUpdates";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { desktopBusyReasonAtom } from "../../stores/loss";
 import { useAtomValue } from "../../stores/sharedStore";
 import { useTheme } from "../../stores/themeState";
 import { Badge } from "../../ui/Badge";
@@ -20,7 +19,6 @@ import {
   retryDownload,
   updateDownloadAtom,
 } from "./updateDownload";
-import { BUSY_TEXT, pickUpdateDownloadSize } from "./updateState";
 
 /** Its first sentence; the rest may differ between versions of the desktop app. */
 const [STALL_ERROR_START = ""] = STALL_ERROR_MESSAGE.split(".");
@@ -30,9 +28,10 @@ interface AutoUpdateDialogProps {
   open: boolean;
   onClose: (isBackgroundDownload?: boolean) => void;
   updateInfo: UpdateInfo | null;
+  downloadSize: string;
 }
 
-export function AutoUpdateDialog({ bridge, open, onClose, updateInfo }: AutoUpdateDialogProps) {
+export function AutoUpdateDialog({ bridge, open, onClose, updateInfo, downloadSize }: AutoUpdateDialogProps) {
   const version = updateInfo?.version;
   useEffect(() => {
     if (open && version)
@@ -42,7 +41,7 @@ export function AutoUpdateDialog({ bridge, open, onClose, updateInfo }: AutoUpda
   return (
     <Dialog open={open} onOpenChange={() => onClose()}>
       <DialogContent>
-        <Header version={version} downloadSize={pickUpdateDownloadSize(updateInfo?.files)} />
+        <Header version={version} downloadSize={downloadSize} />
         <CurrentView bridge={bridge} version={version} onClose={onClose} />
       </DialogContent>
     </Dialog>
@@ -74,7 +73,6 @@ function CurrentView({
   onClose,
 }: Pick<AutoUpdateDialogProps, "bridge" | "onClose"> & { version?: string }) {
   const { phase, percent, downloadedVersion, error } = useAtomValue(updateDownloadAtom);
-  const isBusy = useAtomValue(desktopBusyReasonAtom) !== null;
   const close = () => onClose();
 
   if (phase === "starting") {
@@ -118,9 +116,7 @@ function CurrentView({
     );
   }
   if (downloadedVersion === version) {
-    const text = isBusy ? (
-      `Your download is complete. ${BUSY_TEXT}`
-    ) : (
+    const text = (
       <>
         Your download is complete. Click <strong className="font-medium text-ink">Install</strong> to
         continue.
@@ -131,9 +127,7 @@ function CurrentView({
         <Button variant="outline" onClick={close}>
           Not now
         </Button>
-        <Button disabled={isBusy} onClick={() => void installUpdate(bridge)}>
-          Install & restart
-        </Button>
+        <Button onClick={() => void installUpdate(bridge)}>Install & restart</Button>
       </View>
     );
   }

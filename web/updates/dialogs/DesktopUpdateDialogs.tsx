@@ -10,7 +10,7 @@ import { AutoUpdateDialog } from "./AutoUpdateDialog";
 import { RollbackDialog } from "./RollbackDialog";
 import { followRollback } from "./rollback";
 import { followUpdateDownloads } from "./updateDownload";
-import { followUpdateNotices, hideUpdateNotification, setUpdateState, updateStateAtom } from "./updateState";
+import { followUpdateNotices, useUpdateState } from "./updateState";
 
 let isListening = false;
 
@@ -28,7 +28,8 @@ function useUpdateListeners(bridge: DesktopApi | undefined): void {
 export function DesktopUpdateDialogs() {
   const bridge = getDesktopBridge();
   useUpdateListeners(bridge);
-  const state = useAtomValue(updateStateAtom);
+  const { state, hideUpdateNotification, hideRollbackDialog, hideLatestVersionNotification } =
+    useUpdateState();
   const isGateActive = useAtomValue(updateGateActiveAtom);
   const [isCollapsed, setCollapsed] = useAtom(mainWindowCollapsedAtom);
 
@@ -47,17 +48,11 @@ export function DesktopUpdateDialogs() {
         open={isUpdateOpen}
         onClose={hideUpdateNotification}
         updateInfo={state.updateInfo}
+        downloadSize={state.downloadSize}
       />
-      <RollbackDialog
-        bridge={bridge}
-        open={state.showRollbackDialog}
-        onClose={() => setUpdateState({ showRollbackDialog: false })}
-      />
+      <RollbackDialog bridge={bridge} open={state.showRollbackDialog} onClose={hideRollbackDialog} />
       {state.showLatestVersionNotification && (
-        <UpToDateDialog
-          currentVersion={state.currentVersion}
-          onClose={() => setUpdateState({ showLatestVersionNotification: false })}
-        />
+        <UpToDateDialog currentVersion={state.currentVersion} onClose={hideLatestVersionNotification} />
       )}
     </>
   );

@@ -16,7 +16,6 @@ import { Button } from "../../ui/Button";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../ui/Dialog";
 import { Progress } from "../../ui/Progress";
 import { rollBack, rollbackAtom } from "./rollback";
-import { BUSY_TEXT } from "./updateState";
 
 const INSTALL_TIME = new Intl.DateTimeFormat("en-US", {
   month: "short",
@@ -34,9 +33,15 @@ interface RollbackDialogProps {
 }
 
 export function RollbackDialog({ open, ...props }: RollbackDialogProps) {
+  // Above the gate, which blocks nobody who is busy. Then it would cover the question about what would end.
+  const isBusy = useAtomValue(desktopBusyReasonAtom) !== null;
   return (
     <Dialog open={open} onOpenChange={props.onClose}>
-      <DialogContent hideCloseButton aria-describedby={undefined} className="z-gate max-w-md">
+      <DialogContent
+        hideCloseButton
+        aria-describedby={undefined}
+        className={isBusy ? "max-w-md" : "z-gate max-w-md"}
+      >
         <RollbackContent {...props} />
       </DialogContent>
     </Dialog>
@@ -52,14 +57,12 @@ function RollbackContent({ bridge, onClose }: Pick<RollbackDialogProps, "bridge"
     mixpanelService.track(MixpanelEvent.DesktopRollbackToPreviousVersionModelShown);
     bridge.getVersionInfo().then(setInfo, (error: unknown) => {
       console.error("Failed to load version info:", error);
-      setLoadError("Failed to load version information. Close this dialog and open it again.");
+      setLoadError("Failed to load version information");
     });
   }, [bridge]);
 
   const target = info && rollbackTarget(info);
-  const isBusy = useAtomValue(desktopBusyReasonAtom) !== null;
-  const failure = rollback.phase === "idle" ? rollback.error : undefined;
-  const error = loadError ?? (target && isBusy ? BUSY_TEXT : failure);
+  const error = loadError ?? (rollback.phase === "idle" ? rollback.error : undefined);
   return (
     <>
       <DialogHeader>
@@ -85,11 +88,7 @@ function RollbackContent({ bridge, onClose }: Pick<RollbackDialogProps, "bridge"
             <Button variant="outline" onClick={onClose}>
               {target ? "Cancel" : "Close"}
             </Button>
-            {target && (
-              <Button disabled={isBusy} onClick={() => void rollBack(bridge, target.version)}>
-                Rollback
-              </Button>
-            )}
+            {target && <Button onClick={() => void rollBack(bridge, target.version)}>Rollback</Button>}
           </DialogFooter>
         </>
       )}

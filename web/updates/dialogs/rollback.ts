@@ -4,7 +4,7 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { errorMessage } from "../../lib/errorMessage";
 import { atom, sharedStore } from "../../stores/sharedStore";
-import { setUpdateState } from "./updateState";
+import { confirmRestart, showRollbackDialog } from "./updateState";
 
 /** Outlives the dialog, which can be closed while the rollback runs. */
 export type Rollback = { phase: "idle"; error?: string } | { phase: "running"; progress: RollbackProgress };
@@ -35,11 +35,12 @@ export function followRollback(bridge: DesktopApi): void {
  */
 export function showRunningRollback(): boolean {
   const isRunning = sharedStore.get(rollbackAtom).phase === "running";
-  if (isRunning) setUpdateState({ showRollbackDialog: true });
+  if (isRunning) showRollbackDialog();
   return isRunning;
 }
 
 export async function rollBack(bridge: DesktopApi, targetVersion: string): Promise<void> {
+  if (!(await confirmRestart("Rollback version?", "Rollback"))) return;
   mixpanelService.track(MixpanelEvent.DesktopRollbackToPreviousVersionDownloadStarted, { targetVersion });
   show({ stage: "downloading", progress: 0, message: `Downloading version ${targetVersion}...` });
   try {

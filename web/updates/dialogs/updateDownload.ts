@@ -5,7 +5,7 @@ import type { EventProperties } from "../../analytics/scrubEventProperties";
 import { mixpanelService } from "../../analytics/service";
 import { errorMessage } from "../../lib/errorMessage";
 import { atom, sharedStore } from "../../stores/sharedStore";
-import { getUpdateState, hideUpdateNotification } from "./updateState";
+import { confirmRestart, getUpdateState, hideUpdateNotification } from "./updateState";
 
 /** The update dialog's download and install. It outlives the dialog, which can be closed meanwhile. */
 export interface UpdateDownload {
@@ -102,6 +102,7 @@ export async function retryDownload(bridge: DesktopApi): Promise<void> {
 }
 
 export async function installUpdate(bridge: DesktopApi): Promise<void> {
+  if (!(await confirmRestart("Install update?", "Install & restart"))) return;
   setDownload({ phase: "installing", error: null });
   track(MixpanelEvent.DesktopAutoUpdateInstallStarted);
   try {

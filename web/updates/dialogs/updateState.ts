@@ -2,12 +2,11 @@ import { compareSemver } from "../../../src/shared/compareSemver";
 import type { DesktopApi } from "../../../src/shared/desktopApi";
 import type { UpdateInfo } from "../../../src/shared/desktopUpdates";
 import { formatBytes } from "../../lib/formatters";
-import { atom, sharedStore } from "../../stores/sharedStore";
+import { desktopBusyReasonAtom, lossAtom } from "../../stores/loss";
+import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { askAboutLoss } from "../../ui/askAboutLoss";
 import { isDesktopBusy, isGateCheckInFlight, updateDeferralAtom } from "../gate/gateChecks";
 import { isUpdateGateActive } from "../gate/updateGateState";
-
-/** Why the app can't restart now. */
-export const BUSY_TEXT = "Stop presenting and let your uploads finish first: the app will restart.";
 
 /** Which of the three dialogs is wanted. */
 export interface UpdateState {
@@ -34,13 +33,22 @@ const UPDATE_STATE_DEFAULTS: UpdateState = {
   rolledBackFrom: null,
 };
 
-export const updateStateAtom = atom(UPDATE_STATE_DEFAULTS);
+const updateStateAtom = atom(UPDATE_STATE_DEFAULTS);
 
 export const getUpdateState = (): UpdateState => sharedStore.get(updateStateAtom);
 
-export function setUpdateState(patch: Partial<UpdateState>): void {
+function setUpdateState(patch: Partial<UpdateState>): void {
   sharedStore.set(updateStateAtom, (state) => ({ ...state, ...patch }));
 }
+
+export const showRollbackDialog = (): void => setUpdateState({ showRollbackDialog: true });
+const hideRollbackDialog = (): void => setUpdateState({ showRollbackDialog: false });
+
+const showLatestVersionNotification = (): void =>
+  setUpdateState({ showLatestVersionNotification: true, isManualCheck: false });
+const hideLatestVersionNotification = (): void => setUpdateState({ showLatestVersionNotification: false });
+
+const setManualCheck = (isManualCheck: boolean): void => setUpdateState({ isManualCheck });
 
 export function hideUpdateNotification(isBackgroundDownload = false): void {
   setUpdateState({ showUpdateNotification: false, isBackgroundDownload });
@@ -52,6 +60,43 @@ let isDialogWaiting = false;
 function openUpdateDialogWhenFree(): void {
   isDialogWaiting = isDesktopBusy();
   if (!isDialogWaiting) setUpdateState({ showUpdateNotification: true });
+}
+
+/** At once for who has asked for a check. */
+function showUpdateNotification(updateInfo: UpdateInfo): void {
+  const { isManualCheck } = getUpdateState();
+  setUpdateState({ updateInfo, isManualCheck: false });
+  if (isManualCheck) setUpdateState({ showUpdateNotification: true });
+  else openUpdateDialogWhenFree();
+}
+
+/** Brings back the dialog of a download that was sent to the background. */
+function handleUpdateDownloaded(): void {
+  if (!getUpdateState().isBackgroundDownload) return;
+  setUpdateState({ isBackgroundDownload: false });
+  openUpdateDialogWhenFree();
+}
+
+/** The dialogs' state, and what opens and closes them. */
+export function useUpdateState() {
+  const state = useAtomValue(updateStateAtom);
+  return {
+    state: { ...state, downloadSize: pickUpdateDownloadSize(state.updateInfo?.files) },
+    showRollbackDialog,
+    hideRollbackDialog,
+    showUpdateNotification,
+    hideUpdateNotification,
+    showLatestVersionNotification,
+    hideLatestVersionNotification,
+    setManualCheck,
+    handleUpdateDownloaded,
+  };
+}
+
+/** Asks, if a restart of the app would end a presentation or uploads. */
+export function confirmRestart(title: string, confirmLabel: string): Promise<boolean> {
+  const isBusy = sharedStore.get(desktopBusyReasonAtom) !== null;
+  return askAboutLoss(isBusy ? sharedStore.get(lossAtom) : null, title, confirmLabel);
 }
 
 /** The size of the file that the updater downloads; a macOS manifest also lists the disk image. */
@@ -74,38 +119,23 @@ export function followUpdateNotices(bridge: DesktopApi): void {
     ({ current, rolledBackFrom = null }) => setUpdateState({ currentVersion: current, rolledBackFrom }),
     (error: unknown) => console.error("Failed to get version info:", error),
   );
-  bridge.onShowRollbackDialog(() => setUpdateState({ showRollbackDialog: true }));
+  bridge.onShowRollbackDialog(showRollbackDialog);
   bridge.onManualUpdateCheckStarted(() => {
     // The desktop process announces the gate's checks as manual too.
-    if (!isGateCheckInFlight()) setUpdateState({ isManualCheck: true });
+    if (!isGateCheckInFlight()) setManualCheck(true);
   });
   bridge.onShowUpdateNotification((updateInfo) => {
-    const { isManualCheck } = getUpdateState();
-    setUpdateState({ isManualCheck: false });
-    if (isUpdateGateActive()) return;
-    if (isManualCheck) {
-      setUpdateState({ showUpdateNotification: true, updateInfo });
-    } else if (!isGateCheckInFlight() && !isLeft(updateInfo)) {
-      setUpdateState({ updateInfo });
-      openUpdateDialogWhenFree();
-    }
+    const isWanted = getUpdateState().isManualCheck || (!isGateCheckInFlight() && !isLeft(updateInfo));
+    if (isWanted && !isUpdateGateActive()) showUpdateNotification(updateInfo);
+    else setManualCheck(false);
   });
   sharedStore.sub(updateDeferralAtom, () => {
     if (isDialogWaiting) openUpdateDialogWhenFree();
   });
   bridge.onUpdateNotAvailable(() => {
-    if (getUpdateState().isManualCheck)
-      setUpdateState({ showLatestVersionNotification: true, isManualCheck: false });
+    if (getUpdateState().isManualCheck) showLatestVersionNotification();
   });
-  const endBackgroundDownload = () => {
-    if (!getUpdateState().isBackgroundDownload) return;
-    setUpdateState({ isBackgroundDownload: false });
-    openUpdateDialogWhenFree();
-  };
-  bridge.onUpdateDownloaded(endBackgroundDownload);
-  bridge.onUpdateError(() => {
-    // Otherwise the next automatic check would pass for the result of a manual one that failed.
-    setUpdateState({ isManualCheck: false });
-    endBackgroundDownload();
-  });
+  bridge.onUpdateDownloaded(handleUpdateDownloaded);
+  // Otherwise the next automatic check would pass for the result of a manual one that failed.
+  bridge.onUpdateError(() => setManualCheck(false));
 }

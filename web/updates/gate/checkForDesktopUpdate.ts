@@ -37,7 +37,7 @@ export async function getDesktopAppVersion(bridge: GateBridge): Promise<string |
   return info?.current || null;
 }
 
-async function fetchFeedManifestVersion(origin: string, platform: FeedPlatform): Promise<string> {
+export async function fetchFeedManifestVersion(origin: string, platform: FeedPlatform): Promise<string> {
   const response = await fetch(`${origin}/platforms/latest/${platform}/${MANIFEST_NAMES[platform]}`, {
     cache: "no-store",
     signal: AbortSignal.timeout(STEP_TIMEOUT_MS),
@@ -56,6 +56,18 @@ async function newestKnownVersion(bridge: GateBridge, current: string): Promise<
   return left && compareSemver(left, current) > 0 ? left : current;
 }
 
+/** Whether the newest version is newer than the given one, and who said so. */
+export function classifyUpdateCheck(
+  current: string,
+  latest: string,
+  source: "updater" | "feed",
+  canAutoUpdate: boolean,
+  updaterError?: string,
+): UpdateCheckResult {
+  if (compareSemver(latest, current) <= 0) return { kind: "up-to-date", current, latest };
+  return { kind: "newer", current, latest, source, canAutoUpdate, updaterError };
+}
+
 /** Asks the app's updater, and the feed's manifest when that fails. Never rejects. */
 export async function checkForDesktopUpdate(
   bridge: GateBridge,
@@ -66,21 +78,13 @@ export async function checkForDesktopUpdate(
   if (!current) return { kind: "unknown", current: null, reason: "no current version" };
 
   const known = await newestKnownVersion(bridge, current);
-  const classifyUpdateCheck = (
-    latest: string,
-    how: { source: "updater" | "feed"; canAutoUpdate: boolean; updaterError?: string },
-  ): UpdateCheckResult =>
-    compareSemver(latest, known) > 0
-      ? { kind: "newer", current, latest, ...how }
-      : { kind: "up-to-date", current, latest };
-
   let updaterError = "this build has no update check";
   if (bridge.checkForUpdates) {
     try {
       const info = await withTimeout(bridge.checkForUpdates(), STEP_TIMEOUT_MS, "update check");
       if (!info?.version) return { kind: "up-to-date", current, latest: null };
       const canAutoUpdate = Boolean(bridge.downloadUpdate && bridge.installUpdate);
-      return classifyUpdateCheck(info.version, { source: "updater", canAutoUpdate });
+      return { ...classifyUpdateCheck(known, info.version, "updater", canAutoUpdate), current };
     } catch (error) {
       updaterError = errorMessage(error);
     }
@@ -88,7 +92,7 @@ export async function checkForDesktopUpdate(
 
   try {
     const latest = await fetchFeedManifestVersion(origin, platform);
-    return classifyUpdateCheck(latest, { source: "feed", canAutoUpdate: false, updaterError });
+    return { ...classifyUpdateCheck(known, latest, "feed", false, updaterError), current };
   } catch (error) {
     return { kind: "unknown", current, reason: `${updaterError}; ${errorMessage(error)}` };
   }

@@ -2,7 +2,7 @@ import { MixpanelEvent } from "../../analytics/events";
 import { delay } from "../../lib/delay";
 import { bootLoader } from "../../platform/bootLoader";
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
-import { desktopBusyReasonAtom } from "../../stores/loss";
+import { type BusyReason, desktopBusyReasonAtom } from "../../stores/loss";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { isRestartAwaitedAtom } from "../../streaming/store/recentPresenter";
 import { checkForDesktopUpdate, feedPlatform, type UpdateCheckResult } from "./checkForDesktopUpdate";
@@ -12,6 +12,7 @@ import {
   hasNewerDesktopVersion,
   setUpdateGateState,
   trackUpdateGateEvent,
+  type UpdateGateMode,
 } from "./updateGateState";
 
 const CHECK_INTERVAL_MS = 600_000;
@@ -38,23 +39,42 @@ export const isDesktopBusy = (): boolean => sharedStore.get(updateDeferralAtom) 
 /** While true, update notices belong to the gate's own check and must not open a dialog. */
 export const isGateCheckInFlight = (): boolean => checksInFlight > 0;
 
+type UpdateGateDecision =
+  | { action: "none" }
+  | { action: "let-in"; reason: string }
+  | { action: "defer" }
+  | { action: "block"; mode: UpdateGateMode };
+
+const modeOf = (canAutoUpdate: boolean): UpdateGateMode => (canAutoUpdate ? "update" : "download");
+
 /** Lets in who is up to date or can't reach the feed, defers for who is busy, and blocks everybody else. */
-function applyUpdateGateDecision(result: UpdateCheckResult, trigger: Trigger): void {
+export function decideUpdateGateAction(
+  result: UpdateCheckResult,
+  busy: BusyReason | null,
+): UpdateGateDecision {
+  if (result.kind === "up-to-date") return { action: "none" };
+  if (result.kind === "unknown") return { action: "let-in", reason: result.reason };
+  return busy ? { action: "defer" } : { action: "block", mode: modeOf(result.canAutoUpdate) };
+}
+
+export function applyUpdateGateDecision(result: UpdateCheckResult, trigger: Trigger): void {
+  const busy = sharedStore.get(updateDeferralAtom);
+  const decision = decideUpdateGateAction(result, busy);
   const common = { currentVersion: result.current, trigger };
-  if (result.kind === "up-to-date") {
-    setUpdateGateState({ current: result.current, latest: null, enforced: false });
+  if (decision.action === "let-in") {
+    const { reason } = decision;
+    console.warn("[UpdateGate] could not reach the update feed, letting the user in:", reason);
+    trackUpdateGateEvent(MixpanelEvent.DesktopUpdateGateCheckFailed, { ...common, reason });
     return;
   }
-  if (result.kind === "unknown") {
-    console.warn("[UpdateGate] could not reach the update feed, letting the user in:", result.reason);
-    trackUpdateGateEvent(MixpanelEvent.DesktopUpdateGateCheckFailed, { ...common, reason: result.reason });
+  if (result.kind !== "newer") {
+    setUpdateGateState({ current: result.current, latest: null, enforced: false });
     return;
   }
 
   const { current, latest, source, updaterError } = result;
-  const mode = result.canAutoUpdate ? "update" : "download";
-  const busy = sharedStore.get(updateDeferralAtom);
-  if (busy) {
+  const mode = modeOf(result.canAutoUpdate);
+  if (decision.action === "defer") {
     setUpdateGateState({ current, latest, mode });
     const properties = { ...common, latestVersion: latest, busy };
     trackUpdateGateEvent(MixpanelEvent.DesktopUpdateGateDeferred, properties, `deferred:${latest}`);
@@ -71,7 +91,7 @@ function applyUpdateGateDecision(result: UpdateCheckResult, trigger: Trigger): v
 }
 
 /** Triggers that arrive during a check share its result. */
-function runUpdateGateCheck(trigger: Trigger): Promise<UpdateCheckResult> {
+export function runUpdateGateCheck(trigger: Trigger): Promise<UpdateCheckResult> {
   if (runningCheck) return runningCheck;
   const bridge = getDesktopBridge();
   if (!bridge) return Promise.resolve({ kind: "unknown", current: null, reason: "not Desktop" });

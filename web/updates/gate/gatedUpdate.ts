@@ -13,12 +13,14 @@ const PENDING_KEY = "tessavon:updateGatePending";
 interface PendingUpdate {
   from?: string;
   to?: string;
+  /** When the install began. */
+  at?: number;
 }
 
 let isFollowingProgress = false;
 
 /** Subscribes once: the bridge offers no way to unsubscribe. */
-function subscribeGateDownloadProgress(bridge: GateBridge): void {
+export function subscribeGateDownloadProgress(bridge: GateBridge): void {
   if (isFollowingProgress) return;
   isFollowingProgress = true;
   bridge.onUpdateDownloadProgress?.(({ percent = 0 }) => {
@@ -26,8 +28,8 @@ function subscribeGateDownloadProgress(bridge: GateBridge): void {
   });
 }
 
-function writeUpdateGatePending(from: string, to: string): void {
-  browserStorage.write(PENDING_KEY, JSON.stringify({ from, to } satisfies PendingUpdate));
+export function writeUpdateGatePending(from: string, to: string): void {
+  browserStorage.write(PENDING_KEY, JSON.stringify({ from, to, at: Date.now() } satisfies PendingUpdate));
 }
 
 function takeUpdateGatePending(): PendingUpdate | null {
@@ -72,7 +74,7 @@ export async function runGatedUpdate(): Promise<void> {
   if (phase === "downloading" || phase === "installing") return;
 
   const versions = { currentVersion: current, latestVersion: latest };
-  setUpdateGateState({ phase: "downloading" });
+  setUpdateGateState({ phase: "downloading", error: null });
   trackUpdateGateEvent(MixpanelEvent.DesktopUpdateGateUpdateStarted, versions);
   let stage = "download";
   try {
@@ -84,7 +86,7 @@ export async function runGatedUpdate(): Promise<void> {
   } catch (thrown) {
     const error = errorMessage(thrown);
     console.error(`[UpdateGate] ${stage} failed:`, error);
-    setUpdateGateState({ phase: "failed" });
+    setUpdateGateState({ phase: "failed", error });
     trackUpdateGateEvent(MixpanelEvent.DesktopUpdateGateUpdateFailed, { ...versions, stage, error });
   }
 }

@@ -19,6 +19,8 @@ export interface UpdateGateState {
   /** The update started from the block. Checks change nothing unless it is "idle". */
   phase: "idle" | "downloading" | "installing" | "failed";
   percent: number;
+  /** Why the last update failed. */
+  error: string | null;
 }
 
 export const updateGateAtom = atom<UpdateGateState>({
@@ -29,6 +31,7 @@ export const updateGateAtom = atom<UpdateGateState>({
   mode: "update",
   phase: "idle",
   percent: 0,
+  error: null,
 });
 
 export const updateGateActiveAtom = atom((get) => {
@@ -41,6 +44,10 @@ export const getUpdateGateState = (): UpdateGateState => sharedStore.get(updateG
 export function setUpdateGateState(patch: Partial<UpdateGateState>): void {
   sharedStore.set(updateGateAtom, (state) => ({ ...state, ...patch }));
 }
+
+/** Returns the unsubscribe function. @public */
+export const subscribeUpdateGate = (listener: () => void): (() => void) =>
+  sharedStore.sub(updateGateAtom, listener);
 
 export const isUpdateGateActive = (): boolean => sharedStore.get(updateGateActiveAtom);
 
