@@ -272,6 +272,8 @@ test("a rollback asks before it ends a presentation, and none can start until th
   await act(async () =>
     document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true })),
   );
+  await notify("onUpdateDownloadProgress", { percent: 40 });
+  await notify("onShowUpdateNotification", target);
   expect(title()).toBeUndefined();
   expect(await act(async () => showRunningRollback())).toBe(true);
   expect(title()).toBe("Rollback version");

@@ -15,7 +15,8 @@ import { Badge } from "../../ui/Badge";
 import { Button } from "../../ui/Button";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../ui/Dialog";
 import { Progress } from "../../ui/Progress";
-import { rollBack, rollbackAtom } from "./rollback";
+import { rollBack } from "./rollback";
+import { rollbackAtom } from "./updateState";
 
 const INSTALL_TIME = new Intl.DateTimeFormat("en-US", {
   month: "short",

@@ -3,13 +3,8 @@ import type { RollbackProgress } from "../../../src/shared/desktopUpdates";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { errorMessage } from "../../lib/errorMessage";
-import { atom, sharedStore } from "../../stores/sharedStore";
-import { confirmRestart, showRollbackDialog } from "./updateState";
-
-/** Outlives the dialog, which can be closed while the rollback runs. */
-export type Rollback = { phase: "idle"; error?: string } | { phase: "running"; progress: RollbackProgress };
-
-export const rollbackAtom = atom<Rollback>({ phase: "idle" });
+import { sharedStore } from "../../stores/sharedStore";
+import { confirmRestart, isRollingBack, rollbackAtom, showRollbackDialog } from "./updateState";
 
 const show = (progress: RollbackProgress) => sharedStore.set(rollbackAtom, { phase: "running", progress });
 const fail = (error: string) => sharedStore.set(rollbackAtom, { phase: "idle", error });
@@ -34,7 +29,7 @@ export function followRollback(bridge: DesktopApi): void {
  * presented. Returns whether a rollback runs, and shows its dialog again, which may have been closed.
  */
 export function showRunningRollback(): boolean {
-  const isRunning = sharedStore.get(rollbackAtom).phase === "running";
+  const isRunning = isRollingBack();
   if (isRunning) showRollbackDialog();
   return isRunning;
 }

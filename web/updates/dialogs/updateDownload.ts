@@ -5,7 +5,7 @@ import type { EventProperties } from "../../analytics/scrubEventProperties";
 import { mixpanelService } from "../../analytics/service";
 import { errorMessage } from "../../lib/errorMessage";
 import { atom, sharedStore } from "../../stores/sharedStore";
-import { confirmRestart, getUpdateState, hideUpdateNotification } from "./updateState";
+import { confirmRestart, getUpdateState, hideUpdateNotification, isRollingBack } from "./updateState";
 
 /** The update dialog's download and install. It outlives the dialog, which can be closed meanwhile. */
 export interface UpdateDownload {
@@ -38,10 +38,11 @@ function track(event: MixpanelEvent, properties?: EventProperties): void {
 
 /** Call once per page: these subscriptions can't be removed. */
 export function followUpdateDownloads(bridge: DesktopApi): void {
-  bridge.onUpdateDownloadProgress(({ percent = 0 }) =>
-    setDownload({ phase: "downloading", percent, downloadedVersion: null }),
-  );
+  bridge.onUpdateDownloadProgress(({ percent = 0 }) => {
+    if (!isRollingBack()) setDownload({ phase: "downloading", percent, downloadedVersion: null });
+  });
   bridge.onUpdateDownloaded(({ version = null }) => {
+    if (isRollingBack()) return;
     const { phase, downloadedVersion } = getDownload();
     // One download is announced several times, also while it is being installed.
     if (version !== downloadedVersion) track(MixpanelEvent.DesktopAutoUpdateDownloadCompleted);

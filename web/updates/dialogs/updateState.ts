@@ -1,6 +1,6 @@
 import { compareSemver } from "../../../src/shared/compareSemver";
 import type { DesktopApi } from "../../../src/shared/desktopApi";
-import type { UpdateInfo } from "../../../src/shared/desktopUpdates";
+import type { RollbackProgress, UpdateInfo } from "../../../src/shared/desktopUpdates";
 import { formatBytes } from "../../lib/formatters";
 import { desktopBusyReasonAtom, lossAtom } from "../../stores/loss";
 import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
@@ -40,6 +40,14 @@ export const getUpdateState = (): UpdateState => sharedStore.get(updateStateAtom
 function setUpdateState(patch: Partial<UpdateState>): void {
   sharedStore.set(updateStateAtom, (state) => ({ ...state, ...patch }));
 }
+
+/** Outlives the dialog, which can be closed while the rollback runs. */
+type Rollback = { phase: "idle"; error?: string } | { phase: "running"; progress: RollbackProgress };
+
+export const rollbackAtom = atom<Rollback>({ phase: "idle" });
+
+/** The desktop process announces a rollback's download like any update's, which must open no other dialog. */
+export const isRollingBack = (): boolean => sharedStore.get(rollbackAtom).phase === "running";
 
 export const showRollbackDialog = (): void => setUpdateState({ showRollbackDialog: true });
 const hideRollbackDialog = (): void => setUpdateState({ showRollbackDialog: false });
@@ -126,7 +134,7 @@ export function followUpdateNotices(bridge: DesktopApi): void {
   });
   bridge.onShowUpdateNotification((updateInfo) => {
     const isWanted = getUpdateState().isManualCheck || (!isGateCheckInFlight() && !isLeft(updateInfo));
-    if (isWanted && !isUpdateGateActive()) showUpdateNotification(updateInfo);
+    if (isWanted && !isUpdateGateActive() && !isRollingBack()) showUpdateNotification(updateInfo);
     else setManualCheck(false);
   });
   sharedStore.sub(updateDeferralAtom, () => {
@@ -135,7 +143,9 @@ export function followUpdateNotices(bridge: DesktopApi): void {
   bridge.onUpdateNotAvailable(() => {
     if (getUpdateState().isManualCheck) showLatestVersionNotification();
   });
-  bridge.onUpdateDownloaded(handleUpdateDownloaded);
+  bridge.onUpdateDownloaded(() => {
+    if (!isRollingBack()) handleUpdateDownloaded();
+  });
   // Otherwise the next automatic check would pass for the result of a manual one that failed.
   bridge.onUpdateError(() => setManualCheck(false));
 }

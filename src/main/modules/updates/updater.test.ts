@@ -281,8 +281,8 @@ test("a rollback whose download stands still ends with the reason", async () => 
   await vi.advanceTimersByTimeAsync(30_000);
   expect(await reply).toEqual({ success: false, message: "The download has stalled. Please try again." });
   expect(failureTypes()).toContain("UPDATE_STALL_ERROR");
-  // These belong to the dialog of updates.
-  expect([sent(bridgeEvents.updateError), sent(bridgeEvents.updateDownloadProgress)]).toEqual([[], []]);
+  // It belongs to the dialog of updates.
+  expect(sent(bridgeEvents.updateError)).toEqual([]);
   expect(await complete(updater.downloadSpecificVersion(OLDER))).toMatchObject({ success: true });
 });
 

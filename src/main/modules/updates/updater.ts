@@ -368,15 +368,15 @@ export class Updater {
     this.lastProgress = { bytesPerSecond, percent, transferred, total };
     this.watchdog.tick(this.lastProgress);
     try {
-      if (this.request?.kind !== "rollback") {
-        this.deps.send(bridgeEvents.updateDownloadProgress, this.lastProgress);
-        return;
+      // First, so that the page knows whose download it is.
+      if (this.request?.kind === "rollback") {
+        this.deps.send(bridgeEvents.rollbackProgress, {
+          stage: "downloading",
+          progress: Math.round(percent ?? 0),
+          message: describeRollbackProgress(this.request.version, progress),
+        });
       }
-      this.deps.send(bridgeEvents.rollbackProgress, {
-        stage: "downloading",
-        progress: Math.round(percent ?? 0),
-        message: describeRollbackProgress(this.request.version, progress),
-      });
+      this.deps.send(bridgeEvents.updateDownloadProgress, this.lastProgress);
     } catch (error) {
       // The client calls this from inside its download stream.
       log.error("Error in download-progress handler:", error);
@@ -386,8 +386,7 @@ export class Updater {
   private onDownloaded(info: UpdateInfo & { version: string }): void {
     this.watchdog.stop();
     this.deps.records.setPendingUpdate(info.version);
-    // A rollback has notices of its own, and restarts the app.
-    if (this.request?.kind !== "rollback") this.announceDownload(info);
+    this.announceDownload(info);
   }
 
   private announceDownload(info: UpdateInfo): void {
