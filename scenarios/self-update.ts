@@ -55,27 +55,37 @@ export default scenario("self-update", async (harness) => {
   await transferIs(harness, third, "running");
 
   harness.step(
-    "a rollback during that download ends in the first version, which presents, though the bad one is still published",
+    "a rollback during that download asks, as it ends a presentation; the first version presents, though the bad one is still published",
   );
   await control.withdrawVersion(third);
   await control.setFeedFault("none");
+  let console = await openConsole(harness, page, PRESENTER);
+  await console.pick("Storyboard");
+  await console.start();
   app.chooseMenuItem("Rollback to Previous Version...");
   await page.getByRole("dialog").getByText(first, { exact: true }).waitFor();
   await checkAccessibility(page, "the rollback dialog", "[role=dialog]");
   await harness.screenshot(page, "rollback");
+  await button(page, "Rollback").click();
+  await page.getByRole("dialog").getByText("This ends your presentation.").waitFor();
   page = await app.restartedBy(() => button(page, "Rollback").click());
-  const console = await openConsole(harness, page, PRESENTER);
+  console = await openConsole(harness, page, PRESENTER);
   assert.equal(await runningVersion(page), first);
   await console.pick("Storyboard");
   await console.start();
-  await console.stop();
 
-  harness.step("an automatic download is installed at the next quit");
+  harness.step(
+    "an automatic download is installed at the next quit, as its install would end a presentation",
+  );
   await app.firstCheckDone();
   const next = await control.publishVersion();
   await checkForUpdates(page);
   await page.getByText("Ready to install").waitFor();
+  await button(page, "Install & restart").click();
+  await page.getByRole("dialog").getByText("This ends your presentation.").waitFor();
+  await button(page, "Cancel").click();
   await button(page, "Not now").click();
+  await console.stop();
   await app.desktop.stop();
   page = await app.start();
   await button(page, "Start presenting").waitFor();
