@@ -1,10 +1,10 @@
-import { Volume2, VolumeX } from "lucide-react";
+import { HeadphoneOff, Headphones } from "lucide-react";
 import { shareAudioAtom } from "../../stores/consoleState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { IconButton } from "../../ui/IconButton";
 import { shareAudio } from "./shareAudio";
 
-/** What viewers hear; it stands in place of the presenter's own volume. */
+/** What viewers hear. A loudspeaker stands for the presenter's own volume. */
 export function AudioShareToggle() {
   const shared = useAtomValue(shareAudioAtom);
   return (
@@ -16,7 +16,7 @@ export function AudioShareToggle() {
       className="aria-pressed:bg-transparent aria-pressed:hover:bg-hover"
       onClick={() => shareAudio(!shared)}
     >
-      {shared ? <Volume2 size={16} /> : <VolumeX size={16} />}
+      {shared ? <Headphones size={16} /> : <HeadphoneOff size={16} />}
     </IconButton>
   );
 }

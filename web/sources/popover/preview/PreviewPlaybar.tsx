@@ -2,6 +2,7 @@ import { type RefObject, useEffect, useState } from "react";
 import { watchPausedFrame } from "../../../playback/sync/pause/watchPausedFrame";
 import { atom, useAtom } from "../../../stores/sharedStore";
 import { PlayerVolumeControl } from "../../../ui/PlayerVolumeControl";
+import { CaptureSound } from "../../controls/CaptureSound";
 import { PlayerRightControls } from "../../controls/PlayerRightControls";
 import { VideoController } from "../../controls/VideoController";
 import { useSecurityToggle } from "../panels/SecuritySidePanel";
@@ -56,18 +57,7 @@ export function PreviewPlaybar({
         <PlayerRightControls
           volumeSlot={
             isCapture ? (
-              // Each capture begins muted, so the element has the state.
-              <PlayerVolumeControl
-                volume={state.volume}
-                isMuted={state.isMuted}
-                disabled={!hasSound}
-                onMuteToggle={withVideo((video) => {
-                  video.muted = !video.muted;
-                })}
-                onVolumeChange={(volume) =>
-                  withVideo((video) => Object.assign(video, { volume, muted: volume === 0 }))()
-                }
-              />
+              <CaptureSound hasSound={hasSound} />
             ) : (
               <PreviewVolume videoRef={videoRef} disabled={!hasSound} />
             )
@@ -106,22 +96,15 @@ function PreviewVolume({ videoRef, disabled }: PreviewVolumeProps) {
   );
 }
 
-const CHANGES = ["timeupdate", "seeking", "play", "pause", "durationchange", "emptied", "volumechange"];
-const INITIAL_STATE = { currentTime: 0, duration: 0, isPlaying: false, volume: 1, isMuted: true };
+const CHANGES = ["timeupdate", "seeking", "play", "pause", "durationchange", "emptied"];
 
 function useVideoState(videoRef: RefObject<HTMLVideoElement | null>) {
-  const [state, setState] = useState(INITIAL_STATE);
+  const [state, setState] = useState({ currentTime: 0, duration: 0, isPlaying: false });
   useEffect(() => {
     const video = videoRef.current;
     if (!video) return;
     const read = () =>
-      setState({
-        currentTime: video.currentTime,
-        duration: durationOf(video),
-        isPlaying: !video.paused,
-        volume: video.volume,
-        isMuted: video.muted,
-      });
+      setState({ currentTime: video.currentTime, duration: durationOf(video), isPlaying: !video.paused });
     for (const name of CHANGES) video.addEventListener(name, read);
     return () => {
       for (const name of CHANGES) video.removeEventListener(name, read);
