@@ -15,6 +15,9 @@ export const DRM_TURNS_ON_BUFFERING_NEXT_TEXT =
   "DRM protection requires secure buffered streaming, so buffered streaming will be turned on from your next presentation. Forensic watermarking will be turned off.";
 export const DRM_TURNS_ON_BUFFERING_TEXT =
   "DRM protection requires secure buffered streaming, so buffered streaming will be turned on. Forensic watermarking will be turned off.";
+/** For one of these two while the watermark is off anyway. */
+export const withoutForensicEnd = (text: string) =>
+  text.replace(" Forensic watermarking will be turned off.", "");
 export const FORENSIC_TURNS_OFF_DRM_TEXT =
   "Forensic watermarking requires real-time streaming and is not supported for buffered or cloud files. DRM will be turned off. It applies from your next presentation.";
 /** The same where DRM is off, or was just turned off. */

@@ -6,6 +6,7 @@ import {
   DRM_DESCRIPTION,
   DRM_TURNS_ON_BUFFERING_NEXT_TEXT,
   HARDWARE_DRM_NOTE,
+  withoutForensicEnd,
 } from "../../policy/securityTexts";
 import { DRM_ON, useDrmMode, useProtectionToggles } from "../../policy/useProtection";
 import { isPresentingAtom } from "../../stores/presentation";
@@ -92,13 +93,14 @@ export function TurnOnDrmDialog({
   onConfirm,
   body = DRM_TURNS_ON_BUFFERING_NEXT_TEXT,
 }: TurnOnDrmDialogProps) {
+  const { forensic } = useProtectionToggles();
   if (!open) return null;
   return (
     <ConfirmDialog
       onClose={() => onOpenChange(false)}
       config={{
         title: "Turn on DRM?",
-        body,
+        body: forensic ? body : withoutForensicEnd(body),
         confirmLabel: "Turn on",
         onConfirm,
       }}

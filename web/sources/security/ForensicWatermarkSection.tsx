@@ -2,7 +2,11 @@ import { useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { lossByDelivery } from "../../policy/changeDelivery";
-import { FORENSIC_TURNS_OFF_DRM_TEXT, GUESTS_SIGN_IN_TEXT } from "../../policy/securityTexts";
+import {
+  FORENSIC_NEEDS_REAL_TIME_TEXT,
+  FORENSIC_TURNS_OFF_DRM_TEXT,
+  GUESTS_SIGN_IN_TEXT,
+} from "../../policy/securityTexts";
 import { FORENSIC_ON, useDrmMode, useProtectionToggles } from "../../policy/useProtection";
 import { DialogKind, dialogs } from "../../ui/dialogs";
 import { LearnMoreNote } from "../../ui/LearnMoreNote";
@@ -15,7 +19,7 @@ const FORENSIC_FORMATS = [{ value: "single-frame", label: "Single-frame forensic
 export function ForensicWatermarkSection({ variant }: { variant: SecurityVariant }) {
   const { forensic, forensicEnforced, forensicDefaultOn, enableForensic, disableForensic } =
     useProtectionToggles();
-  const { isDrmEnforced } = useDrmMode();
+  const { isDrmEnabled, isDrmEnforced } = useDrmMode();
   const [format, setFormat] = useState<(typeof FORENSIC_FORMATS)[number]["value"]>("single-frame");
   const look = SECURITY_VARIANTS[variant];
 
@@ -28,7 +32,7 @@ export function ForensicWatermarkSection({ variant }: { variant: SecurityVariant
   const askToTurnOn = () =>
     dialogs.open(DialogKind.Confirm, {
       title: "Turn on forensic watermarking?",
-      body: `${FORENSIC_TURNS_OFF_DRM_TEXT} ${GUESTS_SIGN_IN_TEXT} ${lossByDelivery(FORENSIC_ON)}`,
+      body: `${isDrmEnabled ? FORENSIC_TURNS_OFF_DRM_TEXT : FORENSIC_NEEDS_REAL_TIME_TEXT} ${GUESTS_SIGN_IN_TEXT} ${lossByDelivery(FORENSIC_ON)}`,
       confirmLabel: "Turn on",
       onConfirm: () => switchTo(true),
     });
