@@ -41,7 +41,9 @@ export function SecurityPanel({
         {!isDrmEnforced && <ForensicWatermarkSection variant={variant} />}
         {!forensicEnforced && <DrmSection variant={variant} atMpCap={atMpCap} />}
         {showNextPresentationNote && (
-          <p className="mt-2 text-body-xs text-ink-muted">{NEXT_PRESENTATION_NOTE}</p>
+          <p className="mt-2 text-body-xs text-ink-muted">
+            {NEXT_PRESENTATION_NOTE} Only the text watermark changes at once.
+          </p>
         )}
       </div>
     </div>
