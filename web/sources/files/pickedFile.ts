@@ -63,6 +63,8 @@ export interface ListedEntry extends ListedCut {
   adopt(picked: PickedFile): void;
   /** A second pick changes nothing, unless its file was moved. */
   needsNothing?: boolean;
+  /** A part of it is at the service, which its removal deletes. */
+  isBegun?: boolean;
   /** The next start takes it. */
   select?(): unknown;
   /** Takes the row away. What is stored stays. */
@@ -96,6 +98,7 @@ function entryOfQueued(item: UploadQueueItem): ListedEntry {
     isStored: status === "completed",
     // What is on air has a notice of its own.
     needsNothing: !(isRealTime && isOnAir) && !item.waitsFor && !isRemoved(id),
+    isBegun: item.progress > 0,
     isUseless: status === "failed" || (sharedStore.get(drmActiveAtom) && item.useDrm === false),
     adopt(picked) {
       if (isRealTime && isOnAir) return tellOfExport(picked.file);
@@ -174,6 +177,7 @@ function entryOfChannel(item: MediaPackageItem): ListedEntry {
     isOnAir: sharedStore.get(isFileOnAirAtom)(channelId),
     isUnreadable: item.isChanged || item.isUnreadable,
     needsNothing: true,
+    isBegun: status === "ingesting",
     isUseless: status === "error" || (sharedStore.get(drmActiveAtom) && !isDrm),
     // The former one can't be read any more if it was moved.
     adopt: ({ file: picked, path: pickedPath }) =>
@@ -218,10 +222,12 @@ function tellOfExport(file: UploadFile): void {
   });
 }
 
-export const tellOfDuplicate = (name: string) =>
-  toast.info(`"${name}" is already in your file list. Remove the existing entry to re-add it.`, {
-    group: "duplicate-file",
-  });
+/** Its removal is advised only where that loses nothing: neither what is uploaded, nor what viewers see. */
+export function tellOfDuplicate(name: string, listed?: ListedEntry): void {
+  const isCostly = listed?.isStored || listed?.isBegun || listed?.isOnAir;
+  const advice = isCostly ? "" : " Remove the existing entry to re-add it.";
+  toast.info(`"${name}" is already in your file list.${advice}`, { group: "duplicate-file" });
+}
 
 /** Only the desktop app knows it. */
 export const localPathOf = (file: File) => getDesktopBridge()?.getPathForFile(file) || undefined;
@@ -290,7 +296,7 @@ export async function placePickedFiles(
   list: () => readonly ListedEntry[],
   add: (files: PickedFile[], next?: PickedFile) => unknown,
   first?: PickedFile,
-  onDuplicate?: (name: string) => void,
+  onDuplicate?: (name: string, listed: ListedEntry) => void,
 ): Promise<void> {
   // Files can be dropped before that.
   await untilTrue(isDeliveryKnownAtom);
@@ -308,7 +314,7 @@ export async function placePickedFiles(
     if (place.row) {
       const { needsNothing, isUnreadable, isStored, path } = place.row;
       const isMoved = !isStored && path !== one.path;
-      if (needsNothing && !isUnreadable && !isMoved) onDuplicate?.(facts.name);
+      if (needsNothing && !isUnreadable && !isMoved) onDuplicate?.(facts.name, place.row);
       place.row.adopt(one);
       continue;
     }

@@ -63,24 +63,20 @@ it("lets an upload go on with the file that is picked again, and puts nothing on
   expect(queue()).toMatchObject([{ id, file: again, waitsFor: undefined, pressedAt: expect.any(Number) }]);
 });
 
-it.each<[picked: string, isTold: boolean, before?: (id: string) => void]>([
-  ["a film that is on its way", true],
-  ["a film that waits for its file", false, (id) => uploadQueue.tell(id, { type: "stopped", why: "file" })],
-  ["a film that was removed a moment ago", false, (s3Key) => removeWithUndo({ s3Key, name: "a.mov" })],
-])(
-  "says only of a film that needs nothing that it is listed already: %s",
-  async (_picked, isTold, before) => {
-    await addLocalFiles([film("a.mov")], {});
-    before?.(queue()[0]?.id ?? "");
-    const tell = vi.spyOn(toast, "info").mockReturnValue(undefined as never);
-    onTestFinished(() => tell.mockRestore());
-    await addLocalFiles([film("a.mov"), film("a.mov", 2)], {});
-    const texts = tell.mock.calls.map(([title]) => title);
-    expect(texts).toEqual(
-      isTold ? ['"a.mov" is already in your file list. Remove the existing entry to re-add it.'] : [],
-    );
-  },
-);
+const LISTED = '"a.mov" is already in your file list.';
+it.each<[picked: string, told: string[], before?: (id: string) => void]>([
+  ["a film that has yet to be uploaded", [`${LISTED} Remove the existing entry to re-add it.`]],
+  ["a film whose removal would delete a part", [LISTED], (id) => uploadQueue.updateItem(id, { progress: 5 })],
+  ["a film that waits for its file", [], (id) => uploadQueue.tell(id, { type: "stopped", why: "file" })],
+  ["a film that was removed a moment ago", [], (s3Key) => removeWithUndo({ s3Key, name: "a.mov" })],
+])("says only of a film that needs nothing that it is listed already: %s", async (_picked, told, before) => {
+  await addLocalFiles([film("a.mov")], {});
+  before?.(queue()[0]?.id ?? "");
+  const tell = vi.spyOn(toast, "info").mockReturnValue(undefined as never);
+  onTestFinished(() => tell.mockRestore());
+  await addLocalFiles([film("a.mov"), film("a.mov", 2)], {});
+  expect(tell.mock.calls.map(([title]) => title)).toEqual(told);
+});
 
 it("opens a real-time film where it lies now, once it is picked again", async () => {
   const select = vi.spyOn(streaming, "selectSource").mockResolvedValue({ success: true });
