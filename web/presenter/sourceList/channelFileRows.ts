@@ -12,7 +12,7 @@ import {
 } from "../../sources/channels/channelFiles";
 import { keepOnAir } from "../../sources/files/damFileSelection";
 import type { LocalFileRow } from "../../sources/files/localFileRows";
-import { withCuts } from "../../sources/rows/cuts";
+import { byNewest, withCuts } from "../../sources/rows/cuts";
 import { mediaPackageToReadyItem } from "../../sources/rows/readyItems";
 import { isFileOnAirAtom, shownSourceAtom } from "../../stores/presentation";
 import { atom } from "../../stores/sharedStore";
@@ -52,7 +52,7 @@ export const channelFileRowsAtom = atom((get): ChannelFileRow[] => {
       retry: () => void retryChannelFile(item),
     };
   });
-  return withCuts(rows);
+  return withCuts(rows).sort((a, b) => byNewest(a.item, b.item));
 });
 
 /** Also when the service holds channels that this page has not listed yet. */

@@ -2,7 +2,7 @@ import { FileBufferMode } from "../../policy/bufferModes";
 import { drmBlockReason, drmStateForUpload } from "../../policy/deliveryOptions";
 import { TURN_OFF_DRM_TEXT, UPLOADED_WITHOUT_DRM_TEXT } from "../../policy/securityTexts";
 import type { SelectedSource } from "../../stores/selectedSource";
-import { withCut } from "../rows/cuts";
+import { byNewest, withCut } from "../rows/cuts";
 import type { ReadyItem } from "../rows/readyItem";
 import { isReadyItemId, readyItemAction, readySourceOf } from "../rows/readyItems";
 
@@ -18,9 +18,6 @@ export interface ReadyContext {
   isPresentedWithDrm: boolean;
   selected: SelectedSource | null;
 }
-
-/** What has no time of its own comes last. */
-const byNewest = (a: ReadyItem, b: ReadyItem): number => (b.addedAt ?? 0) - (a.addedAt ?? 0);
 
 /** Splits all rows into the one that is playing and those that are ready. Of rows with one id, the first counts. */
 export function mergeReadyItems(

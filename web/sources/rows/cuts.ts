@@ -34,6 +34,9 @@ export function withCut(item: ReadyItem, listed: readonly ReadyItem[]): ReadyIte
   return { ...item, newerExport, cut: twins.length > 0 || newerExport ? text : item.cut };
 }
 
+/** What has no time of its own comes last. */
+export const byNewest = (a: ReadyItem, b: ReadyItem): number => (b.addedAt ?? 0) - (a.addedAt ?? 0);
+
 /** The rows of a list, told apart. */
 export function withCuts<Row extends { item: ReadyItem }>(rows: readonly Row[]): Row[] {
   const items = rows.map(({ item }) => item);

@@ -152,6 +152,7 @@ export function mediaPackageToReadyItem(
     error: status === "error" ? item.error : undefined,
     warning: item.warning,
     missingEndSec: item.missingEndSec,
+    addedAt: item.addedAt,
     modifiedAt: item.modifiedAt,
     folder: folderOf(item.path),
     newerExport: status === "ready" && item.isUnreadable ? "likely" : undefined,
