@@ -109,9 +109,9 @@ it.each([
 });
 
 it.each([
-  ["shares", "5"],
-  ["has yet to share", null],
-])("only brings a window forward that %s", async (_state, liveRoomId) => {
+  ["says that the window can't pick anything else while it shares", "5", 1],
+  ["only brings the window forward while it shares nothing", null, 0],
+])("%s", async (_rule, liveRoomId, notices) => {
   onTestFinished(() => void vi.unstubAllGlobals());
   vi.stubGlobal("navigator", { mediaDevices: {}, userAgent: "" });
   window.history.replaceState(null, "", "/google-meet/meeting/m1");
@@ -123,5 +123,5 @@ it.each([
   const warn = vi.spyOn(toast, "warning").mockReturnValue(undefined as never);
   warn.mockClear();
   await launchBufferedShare({ x: 0, y: 0 });
-  expect([focus.mock.calls.length, warn.mock.calls.length]).toEqual([1, 0]);
+  expect([focus.mock.calls.length, warn.mock.calls.length]).toEqual([1, notices]);
 });

@@ -66,8 +66,8 @@ function focusHandle(): boolean {
 /** Brings the detached window forward. Returns whether the click is done with that. */
 export function focusOpenPopup(): boolean {
   const isOpen = launched.handle ? focusHandle() : focusScreensharePopup();
-  if (isOpen) return true;
-  const isSharing = isSharingScreen();
+  // While it shares, nothing can be picked there.
+  const isSharing = isOpen ? sharedStore.get(isDetachedLiveAtom) : isSharingScreen();
   if (isSharing) warnAlreadySharing();
-  return isSharing;
+  return isOpen || isSharing;
 }
