@@ -17,7 +17,7 @@ const uploadsOf = ({ get }: StreamingStore, source: SelectedSource | null) =>
     (item) => !item.uploadDeferred && !hasEnded(item) && isRealTimeFile(source, item.localFilePath),
   );
 
-/** Whether the film would go out in real time, though its upload has begun and viewers can't load it yet. */
+/** Whether the film would go out in real time, though it is to be uploaded and viewers can't load it yet. */
 export function shouldGuardRealtimeStart(
   store: StreamingStore,
   source = store.get(selectedSourceAtom),
