@@ -6,7 +6,8 @@ import { fileNameOf, isRealTimeFile, type SelectedSource } from "../../stores/se
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType, StreamMode } from "../../stores/vocabulary";
-import { perFileStreamModesAtom, streamModeAtomRead } from "../../streaming/store/streamingState";
+import { perFileStreamModesAtom } from "../../streaming/store/addedFiles";
+import { streamModeAtomRead } from "../../streaming/store/streamingState";
 
 export interface Buffering {
   /** "processing" is playable already. */

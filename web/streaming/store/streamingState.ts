@@ -3,7 +3,6 @@ import type { WatermarkPosition, WatermarkSize } from "../../overlays/watermark/
 import { publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";
 import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { type Atom, atom, type Getter, type sharedStore } from "../../stores/sharedStore";
-import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { ALLOWED_STREAM_MODES, ConnectionStatus, Quality, StreamMode } from "../../stores/vocabulary";
 
 /*
@@ -58,30 +57,6 @@ export function effectiveStreamModeOf(get: Getter, source: SelectedSource | null
 }
 /** @public */
 export const effectiveStreamModeAtom = atom((get) => effectiveStreamModeOf(get, get(selectedSourceAtom)));
-
-/*
- * What was added from this computer, by file name. Another cut can have the same name: these are for what a screen shows,
- * and whatever decides asks the upload queue.
- */
-export const perFileStreamModesAtom = atom(
-  (get): ReadonlyMap<string, StreamMode> =>
-    new Map(
-      get(uploadQueueAtom).map(({ fileName, uploadDeferred }) => [
-        fileName,
-        uploadDeferred ? StreamMode.WebRTC : StreamMode.DAM,
-      ]),
-    ),
-);
-export const filePathsAtom = atom(
-  (get): ReadonlyMap<string, string> =>
-    new Map(
-      get(uploadQueueAtom).flatMap(({ fileName, localFilePath }) =>
-        localFilePath ? [[fileName, localFilePath]] : [],
-      ),
-    ),
-);
-/** @public */
-export const filePathsAtomRead = readOnly(filePathsAtom);
 
 /** The file that the engine holds, which follows the selection a moment later. */
 export const streamingFilePathAtom = atom((get) => get(streamingStatusAtom).source?.video?.filePath ?? null);
