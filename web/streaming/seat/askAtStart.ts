@@ -14,8 +14,6 @@ export interface StartQuestion {
 /** Shows the question, and returns the function that closes it. */
 export type AskPresenter = (question: StartQuestion & ConfirmDialogConfig) => () => void;
 
-const askInDialog: AskPresenter = (question) => dialogs.open(DialogKind.Confirm, question);
-
 /**
  * Where the presenter has pressed Start, and looks: this page, unless it is the detached window of a meeting, which then
  * puts the meeting's page here.
@@ -24,22 +22,8 @@ export const startPage = {
   meetingId: connectedMeetingId,
   /** For a detached window: the start takes the place of what the meeting's page presents. */
   isReplacing: () => false,
-  ask: askInDialog,
+  ask: ((question) => dialogs.open(DialogKind.Confirm, question)) as AskPresenter,
 };
-
-/** The page stands still until it is answered. */
-const askInBrowserBox: AskPresenter = ({ text, onConfirm, onCancel }) => {
-  if (window.confirm(text)) void onConfirm();
-  else onCancel?.();
-  return () => {};
-};
-
-/**
- * The browser's own box, for a share that it captures. Browsers show none for a frame of another site, as most meeting
- * clients have the page, and a detached window lies behind the meeting.
- */
-export const browserBox = (): AskPresenter | undefined =>
-  window === window.top && startPage.ask === askInDialog ? askInBrowserBox : undefined;
 
 /** Resolves when the presenter agrees. A start that is stopped meanwhile closes the question. */
 export async function askAtStart(

@@ -78,15 +78,3 @@ it("a start that is stopped during the question closes it and takes no seat", as
   expect(question()).toBeNull();
   expect(requests).toHaveLength(1);
 });
-
-it("a shared screen asks in the browser's own box", async () => {
-  const confirm = vi.spyOn(window, "confirm").mockReturnValue(true);
-  const lock = createSeatLock({
-    async lock({ confirmCrossWorkspaceSupersede }) {
-      if (confirmCrossWorkspaceSupersede) return seat;
-      throw refused("CROSS_WORKSPACE_STREAM_ACTIVE");
-    },
-  });
-  expect(await lock({ ...request, streamType: "buffered-screenshare" }, signal)).toBe(seat);
-  expect(confirm).toHaveBeenCalledOnce();
-});

@@ -1,14 +1,13 @@
 import { useCallback } from "react";
 import type { PublisherSeat, PublisherSeatLock } from "../../api/meetingApi";
 import { meetingApi } from "../../api/meetingApi";
-import { StreamMode } from "../../stores/vocabulary";
 import { useUnmountSignal } from "../../ui/useUnmountSignal";
 import {
   CrossWorkspaceSupersedeCancelledError,
   crossWorkspaceConfirmText,
   crossWorkspaceConflictOf,
 } from "../streamingErrors";
-import { type AskPresenter, askAtStart, browserBox } from "./askAtStart";
+import { type AskPresenter, askAtStart } from "./askAtStart";
 
 export interface SeatLockDeps {
   lock: (request: PublisherSeatLock) => Promise<PublisherSeat>;
@@ -57,9 +56,7 @@ export function createSeatLock({ lock, confirm }: SeatLockDeps) {
         body: confirmBody(conflict.currentWorkspaceSlug),
         confirmLabel: "Stop and start here",
       };
-      const isShare = request.streamType === StreamMode.BufferedScreenshare;
-      const ask = confirm ?? (isShare ? browserBox() : undefined);
-      await askAtStart(question, new CrossWorkspaceSupersedeCancelledError(), signal, ask);
+      await askAtStart(question, new CrossWorkspaceSupersedeCancelledError(), signal, confirm);
       return lockInTurn({ ...request, confirmCrossWorkspaceSupersede: true }, signal);
     }
   };
