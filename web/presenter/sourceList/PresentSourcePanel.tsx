@@ -102,6 +102,7 @@ export function PresentSourcePanel({ onSourceSelect }: { onSourceSelect: SourceS
   );
   const rows = areFilmsListed && <FileList places={places} {...listProps} />;
   const addedRows = areFilmsListed && <FileList places={added} {...listProps} />;
+  const isLoadingFiles = useAtomValue(isLoadingLocalFilesAtom);
 
   if (isApart) {
     return (
@@ -121,7 +122,10 @@ export function PresentSourcePanel({ onSourceSelect }: { onSourceSelect: SourceS
           {request}
           {rows}
           {places.length === 0 && (
-            <p className="px-1.5 py-2 text-body-sm text-ink-muted">No other videos yet</p>
+            // It keeps its height, or the rows below would move under the pointer.
+            <p className={`px-1.5 py-2 text-body-sm text-ink-muted ${added.length > 0 ? "invisible" : ""}`}>
+              {isLoadingFiles ? "Loading files..." : "No other videos yet"}
+            </p>
           )}
           {addRows}
           {addedRows}
