@@ -126,13 +126,15 @@ export function showStreamBlocked({ code, reason, message }: Notice<"stream-bloc
 export const showPermissionUpdate = (text: string) =>
   toast.info("Permission Update", text, { group: PERMISSION_GROUP });
 
-/** For the console, where it ends the presentation. */
-export const showPresentingRevoked = () =>
+/** For the console, where it ends the presentation. The connection can have been closed first, and taken for lost. */
+export function showPresentingRevoked(): void {
+  toast.dismiss(INTERRUPTION.group);
   toast.info(
     "Permission Update",
     "Present permission revoked\nAsk an admin of the meeting to give it back.",
     { group: PERMISSION_GROUP, autoClose: false },
   );
+}
 
 /** For a failed upload whose file this page no longer has. */
 export const askToReAddFile = (fileName: string) =>
