@@ -222,9 +222,11 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
       const text = errorMessage(error, "Unknown error");
       // The presenter has gone on: the stop of the former presentation is no longer what they look at.
       const isOvertaken = isLive && starting !== undefined;
-      // Nothing is lost then: it is live all the same, or about to be.
+      // Nothing is lost by a failed start then: it is live all the same, or about to be.
       const isHarmless =
-        JANUS_RACE.test(text) && (starting !== undefined || sharedStore.get(isJanusPublishingAtom));
+        !isLive &&
+        JANUS_RACE.test(text) &&
+        (starting !== undefined || sharedStore.get(isJanusPublishingAtom));
       if (!isOvertaken && !isHarmless && isWorthShowing(error)) {
         const nextStep = isLive ? STOP_AGAIN_TEXT : START_AGAIN_TEXT;
         deps.showError(`Failed to toggle stream: ${text}`, `${nextStep} ${LASTING_FAULT_TEXT}`);
