@@ -58,16 +58,20 @@ it("sends nothing in the name of the next person, whose sign-in ends the former 
 
 it("gives up half a film that has outlived its page once it is off the air", async () => {
   const cancel = vi.spyOn(damApi, "cancelUpload").mockClear().mockResolvedValue({});
-  const visit = async (presented: { roomId: string; assetId: string } | null) => {
-    sharedStore.set(ownPresentationAtom, presented);
+  const onAir = { roomId: "1", assetId: "half" };
+  const visit = async (...presented: (typeof onAir | null)[]) => {
+    sharedStore.set(ownPresentationAtom, undefined);
     const stop = followUnsentRemovals();
-    await new Promise((resolve) => setTimeout(resolve));
+    for (const one of presented) {
+      sharedStore.set(ownPresentationAtom, one);
+      await new Promise((resolve) => setTimeout(resolve));
+    }
     stop();
     return cancel.mock.calls.map(([{ s3Key }]) => s3Key);
   };
   await sendLastRemovals([], { onAir: [{ s3Key: "half" }] });
-  expect(await visit({ roomId: "1", assetId: "half" })).toEqual([]);
-  expect(await visit(null)).toEqual(["half"]);
+  expect(await visit(onAir)).toEqual([]);
+  expect(await visit(onAir, null)).toEqual(["half"]);
   expect(await visit(null)).toEqual(["half"]);
 });
 

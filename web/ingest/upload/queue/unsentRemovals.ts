@@ -8,7 +8,7 @@ import { browserStorage } from "../../../platform/browserStorage";
 import { currentUserIdAtom } from "../../../stores/identityState";
 import { isOwnPresentationKnownAtom } from "../../../stores/meetingRoomState";
 import { isFileOnAirAtom } from "../../../stores/presentation";
-import { followAtom, sharedStore, untilTrue } from "../../../stores/sharedStore";
+import { atom, followAtom, sharedStore, untilTrue } from "../../../stores/sharedStore";
 import { uploadOwnerAtom } from "../resume/resumeRecord";
 
 /** Survives a sign-out. */
@@ -138,12 +138,17 @@ export function followUnsentRemovals(): () => void {
 }
 
 async function sendAgain(removal: UnsentRemoval, signal: AbortSignal): Promise<void> {
-  let isOnAir = false;
+  const { s3Key, isRemoved } = removal;
+  const isOffAirAtom = atom((get) => get(isOwnPresentationKnownAtom) && !get(isFileOnAirAtom)(s3Key));
   const send = async () => {
     await Promise.race([untilTrue(isOwnPresentationKnownAtom, signal), delay(LIST_LIMIT_MS, signal)]);
-    // The presenter can have put it on air since, from another page.
-    isOnAir = sharedStore.get(isFileOnAirAtom)(removal.s3Key);
-    if (!isOnAir) await requestRemoval(removal, removal.isRemoved);
+    if (sharedStore.get(isFileOnAirAtom)(s3Key)) {
+      // The presenter has put it on air since, from another page.
+      if (isRemoved) return;
+      // Half a film that outlives its page is given up once it is off the air.
+      await untilTrue(isOffAirAtom, signal);
+    }
+    await requestRemoval(removal, isRemoved);
   };
   try {
     await retryInBackground(send, signal);
@@ -151,7 +156,5 @@ async function sendAgain(removal: UnsentRemoval, signal: AbortSignal): Promise<v
     if (signal.aborted || mayPass(error)) return;
     console.warn("[UploadQueue] a removal was refused:", error);
   }
-  // Half a film that outlives its page is given up once it is off the air.
-  if (isOnAir && !removal.isRemoved) return;
-  forget(removal.s3Key);
+  forget(s3Key);
 }
