@@ -119,11 +119,17 @@ export class ChannelSink implements PipelineSink {
 
   async markReady(firstSegmentEpochMs: number, analytics: ChannelAnalytics): Promise<void> {
     const { channelId, signal } = this.deps;
+    let cause: unknown;
     const isReady = await markChannelReadyWithRetry(channelId, firstSegmentEpochMs, analytics, {
       signal,
-      send: (request) => this.outlastOutage(request),
+      send: (request) =>
+        this.outlastOutage(request).catch((error: unknown) => {
+          cause = error;
+          throw error;
+        }),
     });
-    if (!isReady) throw new Error("Upload completed but couldn't be published. Try uploading again.");
+    if (!isReady)
+      throw new Error("Upload completed but couldn't be published. Try uploading again.", { cause });
   }
 
   private async ingest(text: string, variant = "stream"): Promise<void> {
