@@ -8,7 +8,8 @@ import { applyFeatureDefaults } from "./securityState";
 
 export type SecuritySyncState = "idle" | "unscoped" | "syncing" | "synced" | "failed";
 
-const SECURITY_SYNC_RETRY_DELAYS_MS = [500, 1_500];
+/** Long enough for a change of the network: the window has to be opened anew after the last. */
+const SECURITY_SYNC_RETRY_DELAYS_MS = [500, 1_500, 1_500, 1_500, 1_500];
 
 async function syncSecurity(slug: string, signal: AbortSignal): Promise<void> {
   const ask = <Answer>(request: () => Promise<Answer>) =>
