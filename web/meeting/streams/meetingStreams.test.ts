@@ -436,6 +436,16 @@ test("what was known of a presentation ends with it: the next one in its room is
   expect(sharedStore.get(roomThumbnailsAtom), "it has no marks").toEqual({});
 });
 
+test("a room's picture goes with the source that it shows", () => {
+  const streams = openStreams();
+  close = streams.close;
+  streams.takeFullList([entry("ann", "1"), film, ben]);
+  for (const roomId of ["1", "5", "2"]) storeRoomThumbnail(roomId, "data:,");
+  streams.takeSwitch("1", "window");
+  streams.takeFilm("5", { ...file, assetId: "next" });
+  expect(Object.keys(sharedStore.get(roomThumbnailsAtom))).toEqual(["2"]);
+});
+
 test("a presentation that was given up returns if the service still lists it later", async () => {
   const streams = openStreams();
   close = streams.close;
