@@ -34,7 +34,7 @@ export function RoomControls({
   ...toolbar
 }: RoomControlsProps) {
   const { meetingId, showOverlay, drawing } = toolbar;
-  const { streams, activeClient, activeRoomId, activeStream } = room;
+  const { streams, activeClient, activeStream } = room;
   const selectStream = useSelectActiveStream(meetingId, forceShowOverlay);
   const hasStrip = useAtomValue(meetingPermissionsAtom).canPinStream && streams.length > 0;
   const ThumbnailStrip = useOnDemand(loadStrip, hasStrip).loaded?.ThumbnailStrip;
@@ -43,7 +43,7 @@ export function RoomControls({
     <>
       {ThumbnailStrip && hasStrip && !drawing.isDrawing && (
         <ThumbnailStrip
-          clients={new Map(activeClient && activeRoomId ? [[activeRoomId, activeClient]] : [])}
+          clients={room.clients}
           streams={streams}
           watermarks={room.watermarks}
           showOverlay={showOverlay}
