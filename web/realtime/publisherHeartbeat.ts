@@ -63,7 +63,7 @@ function holdBeats(): () => void {
   };
 }
 
-/** For each place that publishes: keeps the beats going while it is live. */
+/** For each place that publishes. It holds the ticker while it is live; beats are sent only with a seat. */
 export function usePublisherHeartbeat({ isStreaming }: { isStreaming: boolean }): void {
   useEffect(() => (isStreaming ? holdBeats() : undefined), [isStreaming]);
 }
