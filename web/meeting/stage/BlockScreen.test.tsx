@@ -35,14 +35,14 @@ it.each(["guest", "account"])("a refused %s is signed out before the sign-in pag
 });
 
 it.each([
-  ["/web/meeting/a", ["Learn more"]],
-  ["/google-meet/meeting/a", ["Continue to the presentation", "Learn more"]],
-])("at %s a viewer without hardware DRM is offered %j", async (path, actions) => {
+  ["/web/meeting/a", "Learn more"],
+  ["/google-meet/meeting/a", "Continue to the presentation"],
+])("at %s a viewer without hardware DRM is offered %j", async (path, action) => {
   window.history.replaceState(null, "", path);
   const page = document.body.appendChild(document.createElement("div"));
   const root = createRoot(page);
   root.render(<BlockScreen block={{ roomId: "5", reason: "hardware_drm_unsupported" }} />);
   await vi.waitUntil(() => page.querySelector("button"));
-  expect(Array.from(page.querySelectorAll("button"), (button) => button.textContent)).toEqual(actions);
+  expect(Array.from(page.querySelectorAll("button"), (button) => button.textContent)).toEqual([action]);
   root.unmount();
 });

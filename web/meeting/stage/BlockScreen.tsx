@@ -1,11 +1,10 @@
 import { signInIntent } from "../../account/signInIntent";
 import { hostCapabilities } from "../../platform/platform";
 import { settings } from "../../platform/settings";
-import { useBrowserHandOff } from "../../playback/protected/useBrowserHandOff";
+import { DrmUnsupportedScreen } from "../../playback/protected/DrmUnsupportedScreen";
 import { type WatchBlock, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { STREAM_REFUSALS } from "../../stores/streamRefusals";
-import { Button } from "../../ui/Button";
 import { StageNotice } from "../../ui/StageNotice";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
 import { useGuestSignIn } from "../session/useGuestSignIn";
@@ -22,7 +21,8 @@ export function BlockScreen({ block: { reason, message } }: { block: WatchBlock 
     case "drm_check_failed":
       return <DrmCheckFailedScreen message={message} />;
     case "hardware_drm_unsupported":
-      return <HardwareDrmUnsupportedScreen />;
+      // The frame of a meeting client refuses key systems that the device has.
+      return hostCapabilities().isMeetingClient ? <DrmUnsupportedScreen /> : <HardwareDrmUnsupportedScreen />;
     default:
       return reason satisfies never;
   }
@@ -80,7 +80,6 @@ const DRM_HELP_URL = settings.drmHelpUrl;
 
 function HardwareDrmUnsupportedScreen() {
   const { body } = getStreamBlockMessage("hardware_drm_unsupported");
-  const { label, ...handOff } = useBrowserHandOff("Continue to the presentation");
   const learnMore = () => window.open(DRM_HELP_URL, "_blank", "noopener,noreferrer");
   return (
     <StageNotice
@@ -88,13 +87,6 @@ function HardwareDrmUnsupportedScreen() {
       icon={<img src="/themed/dark/tessavon-icon-logo.svg" alt="Tessavon" className="size-12" />}
       body={body}
       action={{ label: "Learn more", onClick: learnMore }}
-    >
-      {/* The frame of a meeting client refuses key systems that the device has. */}
-      {hostCapabilities().isMeetingClient && (
-        <Button className="mt-4" {...handOff}>
-          {label}
-        </Button>
-      )}
-    </StageNotice>
+    />
   );
 }

@@ -1,10 +1,10 @@
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { detectPlatform, isIOS, type Platform } from "../../platform/platform";
 import { StageNotice } from "../../ui/StageNotice";
+import { handOffToBrowser } from "./handOffToBrowser";
 import { meetingIdOfPage } from "./meetingIdOfPage";
-import { useBrowserHandOff } from "./useBrowserHandOff";
 
 /** "desktop-app": the desktop application cannot play protected screenshares; "platform": the meeting client. */
 type DrmUnsupportedVariant = "platform" | "desktop-app";
@@ -32,6 +32,7 @@ const clientTags = (): Record<Platform, string | null> => ({
 });
 
 export function DrmUnsupportedScreen({ variant = "platform" }: { variant?: DrmUnsupportedVariant }) {
+  const [isOpening, setOpening] = useState(false);
   useEffect(() => {
     const meetingId = meetingIdOfPage();
     const platform = variant === "desktop-app" ? "desktop" : clientTags()[detectPlatform()];
@@ -44,12 +45,17 @@ export function DrmUnsupportedScreen({ variant = "platform" }: { variant?: DrmUn
   }, [variant]);
 
   const { title, body, action } = TEXTS[variant];
+  const open = async () => {
+    setOpening(true);
+    await handOffToBrowser();
+    setOpening(false);
+  };
   return (
     <StageNotice
       icon={<img src="/themed/dark/tessavon-full-logo.svg" alt="Tessavon Quorvane" className="h-8" />}
       title={title}
       body={body}
-      action={useBrowserHandOff(action)}
+      action={{ label: isOpening ? "Opening…" : action, onClick: () => void open(), disabled: isOpening }}
     />
   );
 }
