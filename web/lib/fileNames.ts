@@ -24,6 +24,12 @@ export function baseFileName(path: string | null | undefined): string | null {
   return path?.split(/[/\\]/).at(-1) || null;
 }
 
+/** For analytics: names of files and folders tell of unreleased work. */
+export function withoutFile(text: string, path: string | null | undefined): string {
+  const name = baseFileName(path);
+  return path && name ? text.replaceAll(path, "<file>").replaceAll(name, "<file>") : text;
+}
+
 /** The path of a file's folder, with "/" also on Windows. */
 export const folderOf = (path: string | undefined): string | undefined =>
   path?.split(/[/\\]/).slice(0, -1).join("/");

@@ -1,6 +1,8 @@
 // @vitest-environment jsdom
 
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
+import { MixpanelEvent } from "../analytics/events";
+import { mixpanelService } from "../analytics/service";
 import type { PublisherSeat } from "../api/meetingApi";
 import { testRefusal } from "../api/testRefusal";
 import { applySecurityDefaults } from "../policy/securityState";
@@ -299,6 +301,18 @@ it("never starts the window that the engine still holds in place of a missing fi
     "error: File not found",
     expect.stringMatching(/^error: Failed to toggle stream: File not found /),
   ]);
+});
+
+it("names neither a missing file nor its folder in analytics", async () => {
+  const { selectSource, toggleStreaming, engine } = createTestStreaming();
+  const track = vi.spyOn(mixpanelService, "track");
+  engine.selectFileSource = async (path) => ({ success: false, error: `File not found: ${path}.` });
+  await selectSource(GONE);
+  await toggleStreaming();
+  expect(track).toHaveBeenCalledWith(
+    MixpanelEvent.DesktopPublishingFailure,
+    expect.objectContaining({ errorMessage: "File not found: <file>." }),
+  );
 });
 
 it("opens a file anew at each start, where the preview stands: it may have been exported again", async () => {

@@ -1,7 +1,7 @@
 import { selectedSourceAnalyticsProps } from "../analytics/damPublishProps";
 import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishFailures";
 import { errorMessage } from "../lib/errorMessage";
-import { baseFileName, isVideoFileName } from "../lib/fileNames";
+import { baseFileName, isVideoFileName, withoutFile } from "../lib/fileNames";
 import { heldRoomAtom, publisherRoomIdAtom, streamingStatusAtom } from "../stores/activityState";
 import { localFileListAtom } from "../stores/browserFileList";
 import {
@@ -268,7 +268,7 @@ function reportSwitchFailure(error: unknown, source: SelectedSource): void {
     ...selectedSourceAnalyticsProps(source),
     stage: "switch",
     startStage: tag?.stage,
-    errorMessage: errorMessage(error),
+    errorMessage: withoutFile(errorMessage(error), source.filePath),
     roomId: tag?.roomId ?? sharedStore.get(publisherRoomIdAtom),
   });
 }

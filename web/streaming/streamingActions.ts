@@ -4,7 +4,7 @@ import { type LivePublishEndReason, normalizeEndReason } from "../analytics/medi
 import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishFailures";
 import { delay } from "../lib/delay";
 import { errorMessage } from "../lib/errorMessage";
-import { baseFileName } from "../lib/fileNames";
+import { withoutFile } from "../lib/fileNames";
 import { areRulesCurrentAtom } from "../policy/missedRules";
 import { isJanusPublishingAtom, publisherRoomIdAtom, streamingStatusAtom } from "../stores/activityState";
 import { isSwitchingAtomRead } from "../stores/presentation";
@@ -234,11 +234,10 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
       if (isStartDeclined(error)) return;
       console.error("[toggleStreaming] Failed to toggle stream:", error);
       const tag = getPublishFailureTag(error);
-      const fileName = baseFileName(source?.filePath);
       trackPublishFailure({
         ...selectedSourceAnalyticsProps(source),
         stage: tag?.stage ?? (isLive ? "stop" : "publish"),
-        errorMessage: fileName ? text.replaceAll(fileName, "<file>") : text,
+        errorMessage: withoutFile(text, source?.filePath),
         roomId: tag?.roomId ?? roomId,
       });
     }

@@ -2,6 +2,7 @@ import { sendWebrtcTelemetryReport } from "../../../analytics/connection-telemet
 import { MixpanelEvent } from "../../../analytics/events";
 import type { EventProperties } from "../../../analytics/scrubEventProperties";
 import { mixpanelService } from "../../../analytics/service";
+import { withoutFile } from "../../../lib/fileNames";
 import type { SourceMediaDescriptor } from "../../../stores/sourceMedia";
 
 const MAX_RECORDS = 50;
@@ -128,12 +129,12 @@ export function trackUploadFailure(assetId: string, error: unknown, fileName: st
   });
 }
 
-/** One short line without the file's name, which may be confidential. */
+/** One short line. */
 function uploadFailureReason(error: unknown, fileName: string): string {
   const { name, message } = Object(error) as Partial<Error>;
   const [line = ""] = String(message ?? error).split("\n");
   const prefix = name && name !== "Error" ? `${name}: ` : "";
-  const reason = prefix + (fileName ? line.replaceAll(fileName, "<file>") : line);
+  const reason = prefix + withoutFile(line, fileName);
   return reason.slice(0, MAX_REASON_LENGTH) || "unknown";
 }
 
