@@ -38,13 +38,16 @@ test("ignores the page's own build, and reloads an idle page for another one at 
   expect(log).toEqual(["reload b2"]);
 });
 
-test("an idle page that misses a module of its own build is loaded anew once", async () => {
+test("an idle page that keeps missing a module of its own build is loaded anew once", async () => {
   for (const [blocker, reloadedFor, expected] of [
     [null, "", ["reload chunk-missing"]],
     [null, "chunk-missing", []],
     ["presenting", "", []],
   ] as const) {
     const { log, watch } = open({ deployed: "b1", blocker, reloadedFor });
+    await watch.checkMissing();
+    await watch.checkMissing();
+    expect(log).toEqual([]);
     await watch.checkMissing();
     expect(log).toEqual(expected);
   }

@@ -1,6 +1,8 @@
 const RECHECK_MS = 5_000;
 /** Stands for a newer build where only a missing module tells of it. */
 const MISSING_MODULE_BUILD = "chunk-missing";
+/** Pages and their parts are tried more often. A content blocker can refuse analytics, which is tried once. */
+const TOLERATED_MISSES = 2;
 
 export interface NewBuildReloadOptions<Blocker extends string> {
   ownBuildId: string;
@@ -16,6 +18,7 @@ export interface NewBuildReloadOptions<Blocker extends string> {
 /** Moves the page to a newly deployed build: at once when idle, later when busy, and only once by itself. */
 export function createNewBuildReload<Blocker extends string>(options: NewBuildReloadOptions<Blocker>) {
   let pending: string | null = null;
+  let misses = 0;
   let recheck: ReturnType<typeof setInterval> | undefined;
 
   function declare(buildId: string): void {
@@ -56,10 +59,12 @@ export function createNewBuildReload<Blocker extends string>(options: NewBuildRe
       const deployed = await options.fetchDeployedBuildId();
       if (deployed !== options.ownBuildId) {
         if (deployed) declare(deployed);
-      } else if (options.blocker() === null && !options.hasReloadedFor(MISSING_MODULE_BUILD)) {
-        // Nobody is told of a new version: there may be none.
-        options.reload(MISSING_MODULE_BUILD, true);
+        return;
       }
+      misses += 1;
+      if (misses <= TOLERATED_MISSES || options.blocker() !== null) return;
+      // Nobody is told of a new version: there may be none.
+      if (!options.hasReloadedFor(MISSING_MODULE_BUILD)) options.reload(MISSING_MODULE_BUILD, true);
     },
     stop: () => clearInterval(recheck),
   };
