@@ -5,6 +5,8 @@ export const WindowDimensions = {
 export const Timing = {
   /** How long the main window stays hidden before the loopback preview is dropped. */
   DISCONNECT_DELAY: 1000,
+  /** How long the preview goes on while other programs are used. */
+  PREVIEW_WITHOUT_FOCUS: 300_000,
 } as const;
 
 /** What the engine encodes, in its own words and the gateway's. */

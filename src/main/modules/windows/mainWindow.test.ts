@@ -77,13 +77,18 @@ test("copies what the page warns of into the log, without the secrets of URLs", 
   expect(lines.join()).not.toContain("hello");
 });
 
-test("the preview is hung up once the window has been minimised for a second", () => {
+test("the preview is hung up while the window is minimised, or not used for five minutes", () => {
   const disconnectLocalClient = vi.fn();
   NativeState.setAddonV2({ disconnectLocalClient });
   const window = openWindow();
-  window.emit("minimize");
-  vi.advanceTimersByTime(999);
-  expect(disconnectLocalClient).not.toHaveBeenCalled();
-  vi.advanceTimersByTime(1);
-  expect(disconnectLocalClient).toHaveBeenCalledOnce();
+  const dropsAfter = (event: string, ms: number) => {
+    disconnectLocalClient.mockClear();
+    window.emit(event as "blur");
+    vi.advanceTimersByTime(ms);
+    return disconnectLocalClient.mock.calls.length;
+  };
+  expect(dropsAfter("minimize", 1_000)).toBe(1);
+  expect(dropsAfter("blur", 299_000)).toBe(0);
+  expect(dropsAfter("focus", 1_000_000)).toBe(0);
+  expect(dropsAfter("blur", 300_000)).toBe(1);
 });

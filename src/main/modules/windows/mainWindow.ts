@@ -197,6 +197,13 @@ function followWindow(window: BrowserWindow): void {
   };
   window.on("hide", dropSoon);
   window.on("minimize", dropSoon);
+  // Otherwise the engine would capture and encode the chosen window all day. The page connects again with the focus.
+  let away: ReturnType<typeof setInterval> | undefined;
+  window.on("blur", () => {
+    clearInterval(away);
+    away = setInterval(dropPreview, Timing.PREVIEW_WITHOUT_FOCUS);
+  });
+  window.on("focus", () => clearInterval(away));
 }
 
 function dropUnseenPreview(window: BrowserWindow): void {
@@ -204,9 +211,11 @@ function dropUnseenPreview(window: BrowserWindow): void {
     log.info("Main window shown during delay, skipping disconnect");
     return;
   }
-  callNativeMethod("disconnectLocalClient", "desktop-preview");
+  dropPreview();
   log.info("Main window hidden, disconnected preview client");
 }
+
+const dropPreview = () => callNativeMethod("disconnectLocalClient", "desktop-preview");
 
 onNotice("offline.retry", () => {
   const window = usableMainWindow();

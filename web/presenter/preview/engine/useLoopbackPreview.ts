@@ -44,8 +44,9 @@ export function useLoopbackPreview({ shouldConnect, isTaken, sourceKey }: Loopba
     };
   }, [isWanted, sourceKey, attempt]);
 
-  // The desktop app hangs up for a window that is hidden. The connection itself notices that only after 15 s, and shows a
-  // frozen frame until then. Such a window's page always counts as visible: only its focus tells that it is back.
+  // The desktop app hangs up for a window that is hidden, or not used for a while. The connection itself notices that
+  // only after 15 s, and shows a frozen frame until then. Such a window's page always counts as visible: only its focus
+  // tells that it is back.
   const hasFailed = state.connectionState === "failed";
   const isHungUp =
     !isTaken && (state.connectionState === "connected" || state.connectionState === "disconnected");
