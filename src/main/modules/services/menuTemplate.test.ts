@@ -30,10 +30,10 @@ test("on macOS the update items work only where there are updates", () => {
   expect(menus.map(({ label }) => label)).toEqual(["Quorvane", "Edit", "View"]);
 });
 
-test("a reload is asked for, also by its shortcut", () => {
+test("a reload has no shortcut, which an editor could press by mistake, and is asked for", () => {
   const [plain, forced] = itemsOf(menuTemplate("darwin", "Quorvane", reload).at(-1));
   for (const item of [plain, forced]) {
-    expect(item?.role).toBeUndefined();
+    expect([item?.role, item?.accelerator]).toEqual([undefined, undefined]);
     item?.click?.({} as never, undefined, {} as never);
   }
   expect(reload.mock.calls).toEqual([[{ isForced: false }], [{ isForced: true }]]);

@@ -60,9 +60,9 @@ export function menuTemplate(
     {
       label: "View",
       submenu: [
-        // Not the roles, which reload without a question.
-        { label: "Reload", accelerator: "CmdOrCtrl+R", click: () => reload({ isForced: false }) },
-        { label: "Force Reload", accelerator: "Shift+CmdOrCtrl+R", click: () => reload({ isForced: true }) },
+        // Not the roles: their shortcuts mean something else in editing programs, and they reload without a question.
+        { label: "Reload", click: () => reload({ isForced: false }) },
+        { label: "Force Reload", click: () => reload({ isForced: true }) },
         { role: "toggleDevTools" },
       ],
     },
