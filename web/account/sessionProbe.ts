@@ -1,4 +1,4 @@
-import { LOGIN_ROUTES, loginPathFor } from "../platform/routePaths";
+import { buildLoginRedirectUrl, LOGIN_ROUTES, loginPathFor } from "../platform/routePaths";
 import { userAtom } from "../stores/identityState";
 import { lossAtom } from "../stores/loss";
 import { sharedStore } from "../stores/sharedStore";
@@ -30,7 +30,11 @@ function leaveForSignIn(): boolean {
   // The page that was refused may have gone to a sign-in page of its own meanwhile. A presentation goes on without the
   // session.
   if (sharedStore.get(lossAtom) || LOGIN_ROUTES.includes(pathname)) return false;
+  // Only a meeting's own sign-in page also lets guests in.
+  const signInUrl = pathname.startsWith("/web/")
+    ? buildLoginRedirectUrl("web", window.location)
+    : loginPathFor(pathname + search);
   // "Back" must not show the refused page again, perhaps with what it held.
-  window.location.replace(loginPathFor(pathname + search));
+  window.location.replace(signInUrl);
   return true;
 }
