@@ -37,6 +37,16 @@ beforeEach(() => {
   window.history.replaceState(null, "", "/home");
 });
 
+test("one notice tells of a firewall, until a request comes through again", async () => {
+  const warn = vi.spyOn(toast, "warning");
+  const block = { status: 403, headers: { "content-type": "text/html" } };
+  for (const answer of [block, block, {}, block]) {
+    answerTo = () => answer;
+    await fail("/workspaces");
+  }
+  expect(warn).toHaveBeenCalledTimes(2);
+});
+
 test("the log says why a request failed, without what its URL grants", async () => {
   const warn = vi.spyOn(console, "warn").mockReturnValue();
   answerTo = () => ({ status: 403, data: { code: "drm_required" } });

@@ -62,6 +62,15 @@ export function provideSessionCheck(check: typeof checkSession): void {
   checkSession = check;
 }
 
+/** Since the last response that came through. */
+let isBlockShown = false;
+
+function showBlock(): void {
+  if (isBlockShown) return;
+  isBlockShown = true;
+  toast.warning("Sorry, there was a server error. Please try again.", { group: "waf-block" });
+}
+
 function handleFailure(error: ApiError, request: ApiRequest): void {
   // The order matters: a refusal can still rotate the bearer, and a firewall's page says nothing about the session.
   adoptRotatedBearer(request, error.response?.headers);
@@ -89,9 +98,7 @@ function handleFailure(error: ApiError, request: ApiRequest): void {
     platform: detectPlatform(),
   };
   if (isWafBlock(error)) {
-    if (!request.isRepeated) {
-      toast.warning("Sorry, there was a server error. Please try again.", { group: "waf-block" });
-    }
+    if (!request.isRepeated) showBlock();
   } else if (mayBeSignedOut(refusal)) {
     probeSession();
   }
@@ -121,6 +128,7 @@ async function sendOnce(
   try {
     const response = await apiClient.adapter(request);
     adoptRotatedBearer(request, response.headers);
+    isBlockShown = false;
     return response;
   } catch (error) {
     if (isApiError(error)) handleFailure(error, request);
