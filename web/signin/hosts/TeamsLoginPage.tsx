@@ -47,7 +47,8 @@ async function loginInPopup(connection: string): Promise<boolean> {
     mixpanelService.track(MixpanelEvent.MeetingRoomLoginFailure, {
       platform,
       error: error instanceof Error ? error.message : String(error),
-      platformUserName: sharedStore.get(teamsUserContextAtom)?.userPrincipalName,
+      // Not the sign-in address, which is mostly that of their mail.
+      platformUserName: sharedStore.get(teamsUserContextAtom)?.displayName,
       errorCode: apiErrorStatus(error) ?? null,
     });
     throw error;
