@@ -11,6 +11,20 @@ async function refreshWorkspaces(): Promise<void> {
   await Promise.all(stale.map((queryKey) => queryClient.invalidateQueries({ queryKey })));
 }
 
+const BURST_MS = 300;
+
+let isPending = false;
+
+/** An admin can change many members at once. One refresh covers what changes until it begins. */
+export function refreshWorkspacesSoon(): void {
+  if (isPending) return;
+  isPending = true;
+  setTimeout(() => {
+    isPending = false;
+    void refreshWorkspaces();
+  }, BURST_MS);
+}
+
 /** Handles a change to one of the user's workspaces: its name, rules or members. */
 export function useWorkspaceUpdatedListener(): void {
   useEffect(() => {
@@ -24,8 +38,8 @@ export function useWorkspaceUpdatedListener(): void {
       ]);
       if (end.signal.aborted) return;
       const stop = combineEnds(
-        hear(workspaceEvents, { "workspace-updated": () => void refreshWorkspaces() }),
-        onMissedEvents(() => void refreshWorkspaces()),
+        hear(workspaceEvents, { "workspace-updated": refreshWorkspacesSoon }),
+        onMissedEvents(refreshWorkspacesSoon),
       );
       end.signal.addEventListener("abort", stop);
     };
