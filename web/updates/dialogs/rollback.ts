@@ -26,7 +26,7 @@ export function followRollback(bridge: DesktopApi): void {
 
 /**
  * The app restarts as soon as the earlier version is there, in front of viewers, too: until then nothing may be
- * presented. Returns whether a rollback runs, and shows its dialog again, which may have been closed.
+ * started. Returns whether a rollback runs, and shows its dialog again, which may have been closed.
  */
 export function showRunningRollback(): boolean {
   const isRunning = isRollingBack();
