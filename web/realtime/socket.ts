@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { io, type ManagerOptions, type SocketOptions } from "socket.io-client";
 import { isMeetOnSafari } from "../api/requestPlatform";
 import { clientHeaders } from "../platform/clientHeaders";
@@ -195,6 +195,9 @@ export interface WebSocketState {
 
 /** Calls the listener at once and after every change. @public */
 export const onSocketChange = (listener: ChannelListener): (() => void) => channel.onChange(listener);
+
+/** The page's socket, for components that need nothing else. Opens none. */
+export const useCurrentSocket = (): ServiceSocket | null => useSyncExternalStore(onSocketChange, getSocket);
 
 /**
  * The page's connection, opened for whoever is signed in. Several components share it: who names no meeting takes any.

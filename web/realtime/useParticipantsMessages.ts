@@ -8,8 +8,7 @@ import { playbackControlEvents } from "./events/playbackControl";
 import { publisherEvents } from "./events/publisher";
 import { streamEvents } from "./events/streams";
 import { hear } from "./hear";
-import type { ServiceSocket } from "./serviceSocket";
-import { connectedMeetingId, sendMessage, useWebSocket } from "./socket";
+import { connectedMeetingId, sendMessage, useCurrentSocket, useWebSocket } from "./socket";
 
 /** What a meeting's page is told. All of these schemas are loaded with it. */
 const meetingEvents = {
@@ -48,7 +47,8 @@ function off<Event extends keyof MeetingEvents>(event: Event, handler?: Handler<
 }
 
 /** What the service has last reported as an error. */
-function useLastError(socket: ServiceSocket | null): unknown {
+function useLastError(): unknown {
+  const socket = useCurrentSocket();
   const [error, setError] = useState<unknown>(null);
   useEffect(() => {
     const take = (reported: unknown) => setError(() => reported);
@@ -66,7 +66,7 @@ export function useParticipantsMessages(meetingId: string | undefined) {
     /** False while the page still has the connection of another meeting. */
     isConnected: isConnected && connectedMeetingId() === meetingId,
     isConnecting: socket === null,
-    error: useLastError(socket),
+    error: useLastError(),
     sendMessage,
     on,
     off,
