@@ -2,8 +2,6 @@ import { listen } from "../../lib/listen";
 import { isPositiveNumber } from "../../lib/numbers";
 import { isWebKitNotChrome } from "../../platform/platform";
 import type { PlaybackRecord } from "../../realtime/events/playback";
-import { progressiveSeekOf } from "../../stores/progressiveSeek";
-import { sharedStore } from "../../stores/sharedStore";
 import { isPlayRefusal } from "../../stores/viewerSound";
 import { DamType, PlaybackMode } from "../../stores/vocabulary";
 import { isDrivenByNativeFairplay } from "../player/fairplay/webkitElement";
@@ -245,12 +243,6 @@ export class PlaybackEngine {
           if (seek.kind === "in-flight" && seek.issuedAt === effect.issuedAt) this.resolveSeekInPlace();
         }, SEEK_FALLBACK_MS);
         break;
-      case "segmenterSeek": {
-        // The room's record says the same a moment later, and fails as this does.
-        const { assetId } = this.client.getDAMStreamData();
-        progressiveSeekOf(sharedStore.get, assetId)?.(effect.to).catch(() => {});
-        break;
-      }
       case "ingestPending":
         // The stage reads the wait from the published state.
         break;

@@ -105,8 +105,6 @@ export type PlaybackEngineEffect =
   | { e: "hls.startLoad"; at: number }
   | ControlEffect
   | { e: "arm"; timer: "seekFallback"; issuedAt: number }
-  /** Uploads next what the presenter has sought, if this page uploads the file. */
-  | { e: "segmenterSeek"; to: number }
   /** A seek begins or ends to wait for what the channel will hold. */
   | { e: "ingestPending"; on: boolean }
   /** The playlist has become complete. */

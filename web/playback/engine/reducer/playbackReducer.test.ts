@@ -100,7 +100,7 @@ describe("controls and the element", () => {
     ["play", {}, { t: "play" }, ["arm", "video.play", "play 10"], { ...playing, seek: { kind: "in-flight" } }],
     ["pause closes a seek", seeking("in-flight", 30), { t: "pause", at: 9 }, ["video.pause", "pause 9"], closed],
     ["seek", playing, { t: "seek", to: 30 }, ["arm", "hls.seek 30", "seek 30"], { seek: { resumeAfter: true } }],
-    ["seek in a film that is being uploaded", growing, { t: "seek", to: 30 }, ["arm", "hls.seek 30", "segmenterSeek 30", "seek 30"]],
+    ["seek in a film that is being uploaded", growing, { t: "seek", to: 30 }, ["arm", "hls.seek 30", "seek 30"]],
     ["seek past the ingest edge", channel, { t: "seek", to: 120 }, ["ingestPending", "seek 120"], { seek: { kind: "ingest-wait" } }],
     ["seek back from it", { ...channel, ...seeking("ingest-wait", 120) }, { t: "seek", to: 100 }, ["arm", "hls.seek 100", "ingestPending", "seek 100"]],
     ["step", playing, { t: "previous", to: 9.96 }, ["arm", "video.seekElement 9.96", "backward 9.96"], { intent: { play: false } }],

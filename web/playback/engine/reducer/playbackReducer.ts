@@ -60,11 +60,7 @@ function reduce(state: PlaybackEngineState, command: PlaybackEngineCommand): Red
       return { state: { ...state, pressHold: false }, effects: intent.play ? [{ e: "video.play" }] : [] };
     case "seek": {
       const { to } = command;
-      const isUploading = state.mode.pipe === "dam-s3-progressive";
-      return planSeek(state, to, intent.play, stamp, { e: "hls.seek", to }, [
-        ...(isUploading ? [{ e: "segmenterSeek", to } as const] : []),
-        tellRoom(state, "seek", to),
-      ]);
+      return planSeek(state, to, intent.play, stamp, { e: "hls.seek", to }, [tellRoom(state, "seek", to)]);
     }
     case "forward":
       return stepFrame(state, "forward", command.to);
