@@ -363,6 +363,12 @@ describe("following a playing room", () => {
       expect([video.paused, video.currentTime]).toEqual([false, expect.closeTo(3, 0)]);
   });
 
+  test("a short film that is played again from its end is seen from its first frame", async () => {
+    const { room, video } = await joinRoom({ record: { state: "ended", anchorPos: 4 }, filmSeconds: 4 });
+    room.change({ state: "playing", anchorPos: 0, anchorServerMs: Date.now() - 150 });
+    expect(video.currentTime).toBe(0);
+  });
+
   test("who loads a short film late catches up with the room", async () => {
     const record = { state: "playing", anchorPos: 0 } as const;
     const { room, video, loadLevel } = await joinRoom({ record, filmSeconds: 12, isLoading: true });

@@ -5,6 +5,7 @@ import { clampBeforeEnd } from "../sync/frameMath";
 import { recordPositionAt } from "../sync/playbackRecord";
 import { type Echo, reconcilePlaybackRecord } from "../sync/reconcilePlaybackRecord";
 import { isServerClockSynced, serverNow } from "../sync/serverClock";
+import { isShortFilm } from "../sync/shortFilm";
 import { nearAvailableEnd, shouldCorrectPeriodically } from "./drift/driftRules";
 import { filePositionOf, isBufferedLocally, reachableEndOf } from "./positions";
 import { isAtRest } from "./restOnAnchor";
@@ -13,6 +14,8 @@ import type { RuntimeParts } from "./runtimeParts";
 const CHECK_INTERVAL_MS = 2000;
 /** Just after the drift corrector's quiet second. */
 const CHECK_AFTER_PLAYING_MS = 1300;
+/** Within this time after a start its record reaches every viewer who is connected. */
+const START_LAG_MS = 1000;
 
 interface RecordEchoFeedDeps extends RuntimeParts {
   /** The player is at the end of what is served. */
@@ -114,6 +117,11 @@ export class RecordEchoFeed {
     );
     // At the duration itself there is no frame, and an element sent there reports that it has ended.
     if (isAtRest(record)) echo.videoTime = clampBeforeEnd(echo.videoTime, record.duration, frameDuration);
+    // Everybody sees a short film from the frame on which it was started, though its record takes a moment to come.
+    const isJustStarted =
+      record.state === "playing" && !intent.play && now - record.anchorServerMs < START_LAG_MS;
+    if (echo.action === "seek" && isJustStarted && isShortFilm(record.duration))
+      echo.videoTime = record.anchorPos;
     engine.dispatch({ t: "echo", ...echo });
   }
 }
