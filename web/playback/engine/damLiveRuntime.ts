@@ -8,7 +8,6 @@ import { ownPresentingRoomIdAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
 import { isDrivenByNativeFairplay } from "../player/fairplay/webkitElement";
-import { lookAtGapAgain } from "../player/waitAtGaps";
 import { lacksSource, ReadyState } from "../sync/bufferedRanges";
 import type { DAMClient } from "../sync/damClient";
 import { driftCorrectionCount } from "../sync/driftStats";
@@ -27,7 +26,7 @@ import { type FileController, PlaybackEngine } from "./playbackEngine";
 import { PlaybackStatusPublisher } from "./playbackStatus";
 import type { PlaybackTelemetrySource } from "./playbackTelemetry";
 import { PlaybarClock } from "./playbarTime";
-import { filePositionOf, progressiveLocalPosition } from "./positions";
+import { filePositionOf } from "./positions";
 import { RecordEchoFeed } from "./recordEchoFeed";
 import { buildHydrateSnapshot } from "./reducer/applyHydrate";
 import { type ControlEffect, playbackView } from "./reducer/engineState";
@@ -282,12 +281,7 @@ export class DamLiveRuntime {
   // ---- from the room
 
   private onRecord(previous: PlaybackRecord | null): void {
-    const record = this.record();
-    if (record?.sealed && !previous?.sealed) this.engine.recheckSeal();
-    const isReported = record?.progressive?.atServerMs !== previous?.progressive?.atServerMs;
-    const hls = this.deps.hls();
-    if (hls && record && isReported && progressiveLocalPosition(record, this.roomPosition()) !== null)
-      lookAtGapAgain(hls, this.element);
+    if (this.record()?.sealed && !previous?.sealed) this.engine.recheckSeal();
     this.feed.tellEngine(previous);
     this.afterChange();
   }

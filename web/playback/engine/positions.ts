@@ -2,17 +2,8 @@ import { isFiniteNumber } from "../../lib/numbers";
 import type { PlaybackRecord } from "../../realtime/events/playback";
 import { isBufferedAt, seekableEnd } from "../sync/bufferedRanges";
 import { recordPositionAt } from "../sync/playbackRecord";
-import {
-  assetToElementTime,
-  elementToAssetTime,
-  getMediaOffset,
-  localPlaylistMapping,
-  toLocalTime,
-} from "../sync/timeMapping";
+import { assetToElementTime, elementToAssetTime, getMediaOffset } from "../sync/timeMapping";
 import type { PlaybackEngineState } from "./reducer/engineState";
-
-/** Without seek ids, a report this close to the anchor belongs to the record's seek. */
-const REPORT_MATCH_SECONDS = 0.5;
 
 const elementToFileTime = (elementTime: number, offset: number): number =>
   elementToAssetTime(offset, elementTime);
@@ -26,17 +17,6 @@ export const filePositionOf = (element: HTMLMediaElement): number =>
 /** The element has data at this file time. */
 export const isBufferedLocally = (element: HTMLMediaElement, fileTime: number): boolean =>
   isBufferedAt(element, fileToPlayerTime(fileTime, getMediaOffset(element)));
-
-/** Where the playlist of a growing file has `fileTime`; null until the place of the room's seek has been uploaded. */
-export function progressiveLocalPosition(record: PlaybackRecord, fileTime: number): number | null {
-  const { progressive: report, sealed, seekId, anchorPos } = record;
-  if (!report || sealed || !(fileTime >= report.assetPos)) return null;
-  const isCurrent =
-    report.seekId && seekId
-      ? report.seekId === seekId
-      : Math.abs(report.assetPos - anchorPos) <= REPORT_MATCH_SECONDS;
-  return isCurrent ? toLocalTime(localPlaylistMapping(report.assetPos, report.localPos), fileTime) : null;
-}
 
 /** The file time up to which this player could play right now; null when nothing limits it. */
 export function reachableEndOf(element: HTMLMediaElement, record: PlaybackRecord | null): number | null {

@@ -11,15 +11,6 @@ const waitedUntil = new WeakMap<HTMLMediaElement, number>();
 /** When the player last waited for a segment that wasn't uploaded yet, by `performance.now()`. */
 export const waitedAtGapUntil = (video: HTMLMediaElement): number => waitedUntil.get(video) ?? 0;
 
-const isWaiting = (hls: Hls, video: HTMLMediaElement): boolean =>
-  // Loading also rests at a gap that lies ahead.
-  !hls.bufferingEnabled && video.readyState < ReadyState.FUTURE_DATA;
-
-/** Asks for the playlist at once if the player waits: its segment has just been uploaded. */
-export function lookAtGapAgain(hls: Hls, video: HTMLMediaElement): void {
-  if (isWaiting(hls, video)) hls.startLoad(video.currentTime, true);
-}
-
 /**
  * The playlist of a film that is being uploaded lists its missing segments as gaps. hls.js would go on to what comes after
  * them; this makes it wait there, whether it has played up to the gap or was sent into it. It looks again with each
@@ -27,7 +18,9 @@ export function lookAtGapAgain(hls: Hls, video: HTMLMediaElement): void {
  */
 export function waitAtGaps(hls: Hls, video: HTMLMediaElement): void {
   const lookAgain = () => {
-    if (isWaiting(hls, video)) waitedUntil.set(video, performance.now());
+    // Loading also rests at a gap that lies ahead.
+    const isWaiting = !hls.bufferingEnabled && video.readyState < ReadyState.FUTURE_DATA;
+    if (isWaiting) waitedUntil.set(video, performance.now());
     hls.resumeBuffering();
   };
   hls.on(Hls.Events.ERROR, (_, { type, details, frag }) => {
