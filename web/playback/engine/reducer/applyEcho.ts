@@ -115,10 +115,14 @@ function correctElement(
 
   if (play) {
     const { duration } = state.media;
+    const isShortLoop = loop && isShortFilm(duration);
     // The rest between two rounds makes up for as much, without skipping anything.
-    const deadBand = loop && isShortFilm(duration) ? ROUND_REST_SECONDS : DEAD_BAND_SECONDS;
+    const deadBand = isShortLoop ? ROUND_REST_SECONDS : DEAD_BAND_SECONDS;
     const tolerance = visibility ? VISIBILITY_THRESHOLD_SECONDS : deadBand;
-    if (state.awaitsRound || loopAwareDistance(expected, elementTime, loop, duration) <= tolerance) return [];
+    const shortest = loopAwareDistance(expected, elementTime, loop, duration);
+    // It would skip or repeat the end of a round, and the rest there brings both together anyway.
+    const isAcrossEnd = isShortLoop && !visibility && shortest < distance;
+    if (state.awaitsRound || isAcrossEnd || shortest <= tolerance) return [];
     const fromPause = action === "play" && !wasPlaying && distance <= FROM_PAUSE_SECONDS;
     return [
       {

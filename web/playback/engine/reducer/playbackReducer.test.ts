@@ -126,6 +126,7 @@ describe("echoes", () => {
     ["a jump", playing, echo({ action: "seek", elementTime: 29.65 }, true), ["arm", "hls.seek 30"]],
     ["a jump to where the element is", playing, echo({ action: "seek", elementTime: 29.75 }, true), ["video.correctDrift 30"]],
     ["inside the dead band", playing, echo({ elementTime: 29.9 }, true), []],
+    ["late in a short loop whose next round has begun", { ...playing, media: { duration: 3, live: false } }, echo({ videoTime: 0.2, elementTime: 2.6, isLooping: true }, true), []],
     ["back from a hidden tab", playing, echo({ elementTime: 28.6, reason: "visibility" }, true), []],
     ["a pause always moves a playing element", playing, echo({ action: "pause", elementTime: 30, pauseFrame: {} }), ["video.pause", "video.seekElement 30"]],
     ["a pause leaves an element that is on its frame", {}, echo({ action: "pause", elementTime: 30.009, pauseFrame: { frameDuration: 0.04 } }), []],
