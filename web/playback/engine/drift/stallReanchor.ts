@@ -4,7 +4,7 @@ import type { PlaybackRecord } from "../../../realtime/events/playback";
 import { waitedAtGapUntil } from "../../player/waitAtGaps";
 import { isAdvancing, ReadyState } from "../../sync/bufferedRanges";
 import { isOwnSeekInFlight } from "../../sync/ownSeek";
-import { isHlsFileRecord, recordPositionAt } from "../../sync/playbackRecord";
+import { isHlsFileRecord, recordPositionAt, roundRestOf } from "../../sync/playbackRecord";
 import type { ControlBody } from "../../sync/playbackRecordChannel";
 import { serverNow } from "../../sync/serverClock";
 import { SEEK_THRESHOLD_SECONDS } from "./driftRules";
@@ -150,7 +150,8 @@ export function loopWrappedDuringStall(
 ): boolean {
   const { loop, state, duration, anchorPos, anchorServerMs, rate } = record;
   if (!loop || state !== "playing" || !isPositiveNumber(duration)) return false;
-  const lap = (ms: number) => Math.floor((anchorPos + (rate * (ms - anchorServerMs)) / 1000) / duration);
+  const round = duration + roundRestOf(record);
+  const lap = (ms: number) => Math.floor((anchorPos + (rate * (ms - anchorServerMs)) / 1000) / round);
   return lap(nowMs) > lap(startedServerMs - ANCHOR_LOOKBACK_MS);
 }
 
