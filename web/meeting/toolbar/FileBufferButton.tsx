@@ -1,5 +1,4 @@
 import { FilePlay } from "lucide-react";
-import { FileUploadSidebar } from "../../sources/popover/FileUploadSidebar";
 import { ingestProgressPercent } from "../../stores/mediaPackageProgress";
 import { isPresentingAtom } from "../../stores/presentation";
 import { atom, useAtomValue } from "../../stores/sharedStore";
@@ -10,6 +9,7 @@ import {
   mediaPackageLargeFileProgressAtom,
 } from "../../stores/uploadQueueState";
 import { StatusDot } from "../../ui/StatusDot";
+import { FileUploadSidebar } from "./FileUploadSidebar";
 import { ToolbarButton } from "./ToolbarButton";
 
 interface FileBufferButtonProps {

@@ -9,7 +9,7 @@ interface FileUploadSidebarProps {
   children: ReactNode;
 }
 
-const loadPanel = () => import("./PresentPanel");
+const loadPanel = () => import("../../sources/popover/PresentPanel");
 
 /** The popover for presenting. Its panel is loaded when somebody goes for the button. */
 export function FileUploadSidebar({ open, onOpenChange, children }: FileUploadSidebarProps) {
