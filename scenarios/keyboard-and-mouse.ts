@@ -54,12 +54,19 @@ export default scenario("keyboard-and-mouse", async (harness) => {
   }
   await page.keyboard.press("Escape");
 
-  harness.step("setting the volume after a seek leaves the room where it is");
+  harness.step("a mouse that has rested on Play pauses with a click, though the controls have faded");
   await control.presentSample(MEETING, "25");
   await restingFrame(page);
+  const bar = playbackBar(page);
+  await bar.play();
+  await page.locator("[data-resting]").waitFor({ state: "attached" });
+  await page.mouse.down();
+  await page.mouse.up();
+  await bar.button("Play").waitFor();
+
+  harness.step("setting the volume after a seek leaves the room where it is");
   const roomId = await until("the room is there", async () => (await control.listSeats())[0]?.roomId);
   const record = async () => (await control.listPlaybackRecords(roomId)).at(-1);
-  const bar = playbackBar(page);
   const former = await record();
   await bar.seek(10);
   await until("the room jumps", async () => (await record())?.version !== former?.version);

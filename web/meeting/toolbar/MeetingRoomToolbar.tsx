@@ -126,7 +126,9 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
         "pointer-events-none absolute inset-x-6 bottom-6 z-controls flex justify-end gap-2 select-none",
         "*:transition-[opacity,translate] *:duration-slow",
         clearOfClientBar(),
-        !showOverlay && !isDrawing && "*:not-data-stays:translate-y-6 *:not-data-stays:opacity-0",
+        !showOverlay &&
+          !isDrawing &&
+          "*:not-data-stays:not-has-data-resting:translate-y-6 *:not-data-stays:opacity-0",
       )}
     >
       <ViewerLine isAdmin={isAdmin} isOverSeekBar={showSeekBar} />

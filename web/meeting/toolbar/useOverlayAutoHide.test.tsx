@@ -142,22 +142,22 @@ it("lets a mouse that rests on the control it has pressed press that one again",
     mouseOn(target, "pointerdown", 1);
     mouseOn(target, "pointerup");
   };
-  const taking = () => [pause, step].map((button) => button?.style.pointerEvents);
+  const taking = () => [pause, step].map((button) => button?.hasAttribute("data-resting"));
 
   click(pause);
   expect(after(3000)).toBe("hidden");
-  expect(taking()).toEqual(["auto", ""]);
+  expect(taking()).toEqual([true, false]);
   click(pause);
   expect(after(3000)).toBe("hidden");
-  expect(taking(), "each time").toEqual(["auto", ""]);
+  expect(taking(), "each time").toEqual([true, false]);
 
   mouseOn(document.body, "pointermove");
   expect(after(3000)).toBe("hidden");
-  expect(taking(), "the mouse has left it").toEqual(["", ""]);
+  expect(taking(), "the mouse has left it").toEqual([false, false]);
 
   mouseOn(step, "pointermove");
   expect(after(3000)).toBe("hidden");
-  expect(taking(), "it has only come to rest there").toEqual(["", ""]);
+  expect(taking(), "it has only come to rest there").toEqual([false, false]);
   pause?.remove();
   step?.remove();
 });

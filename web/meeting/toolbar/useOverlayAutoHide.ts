@@ -5,6 +5,8 @@ import type { ControlsPhase } from "./pressTargets";
 const POINTER_SIGNS = ["pointerdown", "pointermove", "pointerup", "pointercancel"] as const;
 /** Buttons, and the parts of a slider. */
 const CONTROL = "button, [data-orientation]";
+/** Takes presses, and its group fades without sliding out from under the mouse. */
+const RESTING = "data-resting";
 
 /**
  * Hidden controls take no presses, except for the one on which the mouse has rested since it pressed it: who paused there
@@ -17,13 +19,13 @@ function createRestingPress() {
     follow(type: string, target: EventTarget | null) {
       const pointed = target instanceof Element ? target.closest<HTMLElement>(CONTROL) : null;
       if (control === pointed) return;
-      if (isKept) control?.style.removeProperty("pointer-events");
+      if (isKept) control?.removeAttribute(RESTING);
       isKept = false;
       control = type === "pointerdown" ? pointed : null;
     },
     keep() {
       isKept = true;
-      control?.style.setProperty("pointer-events", "auto");
+      control?.setAttribute(RESTING, "");
     },
   };
 }
