@@ -217,7 +217,6 @@ export const useRemoveMember = (slug: string) => useWorkspaceMutation(slug, work
 export const useBlockMember = (slug: string) => useWorkspaceMutation(slug, workspacesApi.blockMember);
 export const useUnblockMember = (slug: string) => useWorkspaceMutation(slug, workspacesApi.unblockMember);
 
-/** @public */
 export const useInviteMember = (slug: string) => useWorkspaceMutation(slug, workspacesApi.invite);
 
 /** A whole team at once: the workspace's record and its members are read again after the last, not after each. */

@@ -2,12 +2,11 @@ import { ArrowLeft } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { Navigate, useNavigate } from "react-router";
 import { WorkspaceLoadError } from "../../account/WorkspaceLoadError";
-import { useCreateWorkspace, useWorkspaces } from "../../account/workspaceQueries";
+import { useCreateWorkspace, useInviteMember, useWorkspaces } from "../../account/workspaceQueries";
 import { workspacePath } from "../../account/workspaceSelection";
 import { sanitizeSlugInput, slugify, validateSlug } from "../../account/workspaceSlug";
 import { apiErrorMessage, apiErrorStatus } from "../../api/errors";
 import type { NewInvitation } from "../../api/workspacesApi";
-import { workspacesApi } from "../../api/workspacesApi";
 import { useFirstLoad } from "../../stores/queryClient";
 import { Button } from "../../ui/Button";
 import { Input } from "../../ui/Input";
@@ -46,6 +45,7 @@ export default function CreateOrganization() {
   const [invitation, setInvitation] = useState<NewInvitation>({ email: "", role: "member" });
   const [running, setRunning] = useState<"skip" | "finish" | null>(null);
   const slug = effectiveSlug(naming);
+  const invite = useInviteMember(slug);
 
   async function onRefused(error: unknown) {
     const message = apiErrorMessage(error);
@@ -64,8 +64,8 @@ export default function CreateOrganization() {
     try {
       await create.mutateAsync({ name: naming.name, slug });
       if (action === "finish") {
-        await workspacesApi
-          .invite(slug, { ...invitation, email: invitation.email.trim() })
+        await invite
+          .mutateAsync([{ ...invitation, email: invitation.email.trim() }])
           .catch(() => toast.error("Invite not sent", "You can invite them later from the Members tab."));
       }
       setStep("done");
