@@ -312,8 +312,8 @@ export async function placePickedFiles(
     const isRealTime = isForRealTime(one.path !== undefined);
     const place = placeOfPicked({ ...facts, isRealTime }, listed);
     if (place.row) {
-      const { needsNothing, isUnreadable, isStored, path } = place.row;
-      const isMoved = !isStored && path !== one.path;
+      const { id, needsNothing, isUnreadable, isStored, path } = place.row;
+      const isMoved = id !== "" && !isStored && path !== one.path;
       if (needsNothing && !isUnreadable && !isMoved) onDuplicate?.(facts.name, place.row);
       place.row.adopt(one);
       continue;
@@ -321,7 +321,7 @@ export async function placePickedFiles(
     for (const entry of place.gone) gone.add(entry);
     added.push(one);
     // The same cut can lie in two folders, and is added once.
-    listed.push({ ...facts, id: "", isOnAir: false, adopt() {} });
+    listed.push({ ...facts, id: "", isOnAir: false, needsNothing: isForChannel(), adopt() {} });
   }
   if (added.length > 0) {
     await Promise.all([...gone].map((entry) => entry.drop?.()));

@@ -78,6 +78,26 @@ it.each<[picked: string, told: string[], before?: (id: string) => void]>([
   expect(tell.mock.calls.map(([title]) => title)).toEqual(told);
 });
 
+it("says of a film that has a channel that it is listed already, also if it is picked twice at once", async () => {
+  vi.spyOn(mediaPackageApi, "claimChannel").mockReturnValue(new Promise(() => {}));
+  onTestFinished(() => sharedStore.set(mediaPackageQueueAtom, []));
+  sharedStore.set(userFileBufferModeAtom, "mediapackage");
+  const tell = vi.spyOn(toast, "info").mockReturnValue(undefined as never);
+  onTestFinished(() => tell.mockRestore());
+  const told = () => tell.mock.calls.splice(0).map(([title]) => title);
+  let folders = 0;
+  vi.stubGlobal("desktopAPI", { getPathForFile: ({ name }: File) => `/${++folders}/${name}` });
+  await addLocalFiles([film("a.mov"), film("A.mov")], {});
+  expect(told()).toEqual(['"A.mov" is already in your file list. Remove the existing entry to re-add it.']);
+  vi.unstubAllGlobals();
+  sharedStore.set(mediaPackageQueueAtom, (items) =>
+    items.map((item) => ({ ...item, path: undefined, status: "ingesting" })),
+  );
+  await addLocalFiles([film("a.mov"), film("b.mov")], {});
+  expect(told()).toEqual([LISTED]);
+  expect(sharedStore.get(mediaPackageQueueAtom).map(({ name }) => name)).toEqual(["a.mov", "b.mov"]);
+});
+
 it("opens a real-time film where it lies now, once it is picked again", async () => {
   const select = vi.spyOn(streaming, "selectSource").mockResolvedValue({ success: true });
   const pickFrom = (folder: string) => {
