@@ -129,15 +129,15 @@ export function useDAMProviderAuth({
     };
   }, [refetchStatus, damType]);
 
-  const isAuthenticated = !isExpired && connection.phase === "connected";
+  const shown: PanelConnection = isExpired ? { phase: "expired" } : connection;
   return {
-    connection: isExpired ? ({ phase: "expired" } as const) : connection,
-    isAuthenticated,
-    loading: !isExpired && (connection.phase === "checking" || connection.phase === "connecting"),
-    userInfo: isAuthenticated ? { email: connection.email } : null,
-    authFailed: isExpired,
+    connection: shown,
+    isAuthenticated: shown.phase === "connected",
+    loading: shown.phase === "checking" || shown.phase === "connecting",
+    userInfo: shown.phase === "connected" ? { email: shown.email } : null,
+    authFailed: shown.phase === "expired",
     /** Connecting needs a click. */
-    connectBlocked: !isExpired && connection.phase === "blocked",
+    connectBlocked: shown.phase === "blocked",
     follow,
     refetchStatus,
     begin: useCallback(() => setConnection({ phase: "connecting" }), []),
