@@ -4,7 +4,7 @@ import { isChannelModeAtom } from "../../policy/bufferState";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
 import { isAtChannelLimitAtom } from "../../sources/channels/channelFiles";
 import { useOfferedIntegrations } from "../../sources/cloud/integrations/useAppIntegrations";
-import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
+import { useLocalFileList } from "../../sources/files/localFileRows";
 import { SourceOptionRow } from "../../sources/rows/SourceOptionRow";
 import { INTEGRATIONS_OPTION, screenshareOption, videoFileOption } from "../../sources/rows/sourceOptions";
 import { integrationPanelAtom } from "../../stores/consoleState";
@@ -31,8 +31,8 @@ export function AddSourceRows({
   const isPicking = useAtomValue(isPickingCaptureAtom);
   const { theme } = useTheme();
   const isChannelMode = useAtomValue(isChannelModeAtom);
-  const { openFilePicker } = useLocalFileSelect({
-    source: isChannelMode ? "present_panel_mp" : "present_panel_inline",
+  const { handleAddFiles } = useLocalFileList({
+    pickerSource: isChannelMode ? "present_panel_mp" : "present_panel_inline",
   });
   const atLimit = useAtomValue(isAtChannelLimitAtom);
   const addEvent = isPresentingFile
@@ -47,7 +47,7 @@ export function AddSourceRows({
         atLimit={atLimit}
         onClick={() => {
           mixpanelService.track(isChannelMode ? MixpanelEvent.DesktopMediaPackageAddFiles : addEvent);
-          void openFilePicker();
+          void handleAddFiles();
         }}
       />
       <SourceOptionRow

@@ -198,11 +198,7 @@ async function cancelEntry(entry: UploadQueueItem): Promise<void> {
   void uploadQueue.discardUpload(uploadQueue.getItemById(entry.id) ?? entry);
 }
 
-/**
- * The files of this computer, for a list that draws its own rows: those that the service holds, and those on their way.
- *
- * @public
- */
+/** The files of this computer: those that the service holds, those on their way, and the way to add more. */
 export function useLocalFileList({ pickerSource = "local_upload_panel" } = {}) {
   const { openFilePicker } = useLocalFileSelect({ source: pickerSource });
   return {
