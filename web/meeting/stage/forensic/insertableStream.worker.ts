@@ -58,6 +58,7 @@ async function processWatermarkedTrack({
 }
 
 self.addEventListener("message", ({ data }: MessageEvent<WatermarkWorkerMessage>) => {
-  takeMarks(data);
+  // Any other message has no marks, and would take them from the frames that follow.
+  if (data.type === "insertable-stream" || data.type === "marks") takeMarks(data);
   if (data.type === "insertable-stream") void processWatermarkedTrack(data);
 });

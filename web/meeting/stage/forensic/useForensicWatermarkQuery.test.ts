@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
-import { act, createElement, useEffect } from "react";
+import { act, createElement, StrictMode, useEffect } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { meetingApi } from "../../../api/meetingApi";
@@ -9,6 +9,7 @@ import { sharedStore } from "../../../stores/sharedStore";
 import {
   forensicWatermarkStateAtom,
   msUntilRefetch,
+  RETRY_MS,
   useForensicWatermarkState,
 } from "./forensicWatermarkState";
 import { useForensicWatermarkQuery } from "./useForensicWatermarkQuery";
@@ -34,7 +35,8 @@ async function openStage() {
   const client = new QueryClient({ defaultOptions: { queries: { retryDelay: 0 } } });
   const root = createRoot(document.createElement("div"));
   onTestFinished(() => act(() => root.unmount()));
-  await act(async () => root.render(createElement(QueryClientProvider, { client }, createElement(Stage))));
+  const stage = createElement(QueryClientProvider, { client }, createElement(Stage));
+  await act(async () => root.render(createElement(StrictMode, null, stage)));
   return client;
 }
 
@@ -73,4 +75,19 @@ test("the next mark is there soon after the former one's time is over", async ()
     expect(request).toHaveBeenCalledTimes(minutes);
     await act(() => vi.advanceTimersByTimeAsync(1000));
   }
+});
+
+test("a stage without its mark gets one as soon as the service has it", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const request = vi.spyOn(meetingApi, "getForensicWatermarks").mockRejectedValue(testRefusal(403));
+  await openStage();
+  await act(() => vi.advanceTimersByTimeAsync(RETRY_MS * 2));
+  expect(sharedStore.get(forensicWatermarkStateAtom)).toMatchObject({ isError: true, streamWatermark: null });
+  request.mockResolvedValue({ watermarks: [{ content: "" }] });
+  await act(() => vi.advanceTimersByTimeAsync(RETRY_MS));
+  expect(sharedStore.get(forensicWatermarkStateAtom)).toMatchObject({
+    isError: false,
+    streamWatermark: { bitmapContent: "image" },
+  });
 });
