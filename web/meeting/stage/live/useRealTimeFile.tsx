@@ -34,7 +34,7 @@ export function useRealTimeFile(
     videoRef,
     client,
     videoReady: hasPicture,
-    canControlWebRTCFile: reported !== null,
+    canControlWebRTCFile: isWebRTCFileStream,
     webrtcPlaybackState: playback,
     describeFrame: () =>
       currentElementFramePts(videoRef.current, playbackRegistry.displayedFrames[roomId])?.toFixed(3),
