@@ -14,8 +14,6 @@ function pictureIn(video: Video) {
 /**
  * Turns places on the page into places in a video's picture, which are fractions of it, and back into pixels of the
  * video's element.
- *
- * @public
  */
 export const DrawingGeometry = {
   getVideoActualDimensions(video: Video) {

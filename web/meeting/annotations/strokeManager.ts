@@ -42,7 +42,6 @@ export class StrokeManager {
     return this.getStrokes().sort((a, b) => a.createdAt - b.createdAt)[0];
   }
 
-  /** @public */
   get size(): number {
     return this.strokes.size;
   }
@@ -98,7 +97,7 @@ export class StrokeManager {
     this.clear();
   }
 
-  /** Returns whether the stroke was there. @public */
+  /** Returns whether the stroke was there. */
   removeStroke(id: string): boolean {
     clearTimeout(this.timers.get(id));
     this.timers.delete(id);
