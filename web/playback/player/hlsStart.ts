@@ -24,8 +24,8 @@ export interface NativeHlsStart {
 /** Has an element that plays HLS by itself begin at a position. @public */
 export function startNativeHls(start: NativeHlsStart): void {
   const { video, manifestUrl, startPosition, wantPlay, isCurrent, onFragReady } = start;
-  const isAway = (tolerance: number) =>
-    startPosition >= 0 && Math.abs(video.currentTime - startPosition) > tolerance;
+  const hasStart = Number.isFinite(startPosition) && startPosition >= 0;
+  const isAway = (tolerance: number) => hasStart && Math.abs(video.currentTime - startPosition) > tolerance;
   const play = () => {
     // A refusal shows in the element's events.
     if (wantPlay()) resumeMedia(video).catch(() => {});
