@@ -391,6 +391,15 @@ it("doesn't call it the network when a bucket refuses the files", async () => {
   expect(sharedStore.get(uploadOutageAtom)).toBe("storage");
 });
 
+it("tries again after a run that couldn't even begin", async () => {
+  vi.spyOn(console, "error").mockReturnValueOnce();
+  engine.start.mockRejectedValueOnce(new Error("out of memory"));
+  await add("a.mp4");
+  expect(starts).toEqual([]);
+  await secondsPass(2);
+  expect(starts).toHaveLength(1);
+});
+
 it("doesn't begin while the service is away", async () => {
   checkFileExists.mockRejectedValue(testRefusal(502));
   await add("a.mp4");

@@ -237,7 +237,9 @@ export class UploadQueueProcessor {
     if (!hasBegun) this.confirmed.set(id, 0);
     const atStart = sharedStore.get(drmAtStartAtom);
     if (useDrm === undefined) uploadQueue.updateItem(id, atStart);
-    await this.engine?.start(file, id, resume, { drmEnabled: useDrm ?? atStart.useDrm });
+    await this.engine
+      ?.start(file, id, resume, { drmEnabled: useDrm ?? atStart.useDrm })
+      .catch((error: unknown) => console.error("[UploadQueue] ❌ Failed to start progressive HLS:", error));
     // Neither complete nor failed: the engine was stopped from outside.
     if (this.running === running && !running.hasFailed) {
       this.endRun();
