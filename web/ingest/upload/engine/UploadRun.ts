@@ -206,7 +206,6 @@ export class UploadRun {
         encode: async (index) => {
           const segment = await encoder.encodeChunk(chunkAt(index));
           this.encodedAt = performance.now();
-          if (this.openSeeks > 0) this.options.onSegmentReady(index, segment.blob);
           return segment;
         },
         uploadEncodedSegment: (index, segment, signal) => this.put(chunkAt(index), segment, signal),
@@ -249,7 +248,8 @@ export class UploadRun {
       const seconds = Math.round((performance.now() - startedAt) / 1000);
       console.warn(`[HLS] segment ${index} upload still pending after ${seconds} s`);
     }, PENDING_WARNING_MS);
-    this.setSegment(index, { state: SegmentState.Uploading, localBlob: segment.blob });
+    this.setSegment(index, { state: SegmentState.Local, localBlob: segment.blob });
+    if (this.openSeeks > 0) this.options.onSegmentReady(index, segment.blob);
     // Thumbnails would show a protected file in the clear.
     if (!this.options.drmEnabled) this.thumbnails.add(chunk, segment.blob);
     try {
