@@ -64,7 +64,8 @@ export function uploadToReadyItem(item: UploadQueueItem): ReadyItem {
       stepPhase: isConverting ? "converting" : "buffering",
       convertPercent: isConverting ? item.progress : undefined,
     }),
-    drmWarming: item.phase === "drm-warming",
+    // The last phase stays known, and a stored film has none.
+    drmWarming: status !== "ready" && item.phase === "drm-warming",
     source: readySourceOf(item.source),
     selectable: isPlayable || status === "ready",
     addedAt: item.preparedAt ?? item.addedAt,
