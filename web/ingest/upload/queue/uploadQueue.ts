@@ -244,11 +244,7 @@ export const uploadQueue = {
   removeFileUploadFileByS3Key: removeFileUploadFile,
 } as const;
 
-/**
- * Re-renders with every progress step. A component that only acts on the queue uses `uploadQueue`.
- *
- * @public
- */
+/** Re-renders with every progress step. A component that only acts on the queue uses `uploadQueue`. */
 export function useUploadQueue() {
   return {
     queue: useAtomValue(uploadQueueAtom),

@@ -1,10 +1,10 @@
 import { useMemo } from "react";
 import type { PreparedDamFile } from "../../../api/damApi";
+import { useUploadQueue } from "../../../ingest/upload/queue/uploadQueue";
 import { isSameName } from "../../../lib/fileNames";
 import { formatDateTimeSlashed } from "../../../lib/formatters";
 import { isStorageProvider, STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
-import { useAtomValue } from "../../../stores/sharedStore";
-import { findReplacement, type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { findReplacement, type UploadQueueItem } from "../../../stores/uploadQueueState";
 import type { DamType } from "../../../stores/vocabulary";
 import { askToRemove } from "../../files/confirmRemoval";
 import { selectDamFile } from "../../files/damFileSelection";
@@ -83,7 +83,7 @@ export async function removeCloudFile(row: ReadyItem): Promise<void> {
 
 export function useCloudReadyList(): ReadyList {
   const { files, isLoading } = useAllPreparedFiles();
-  const queue = useAtomValue(uploadQueueAtom);
+  const { queue } = useUploadQueue();
   return useMemo(
     () => ({
       sources: STORAGE_PROVIDERS,
