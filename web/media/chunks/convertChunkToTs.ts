@@ -44,7 +44,7 @@ export interface ChunkTsResult {
   durationMs: number;
 }
 
-export interface Conversion extends EncodeOptions, Omit<ChunkTsOptions, "ffmpeg"> {
+interface Conversion extends EncodeOptions, Omit<ChunkTsOptions, "ffmpeg"> {
   copyAudio: boolean;
   hasAudio: boolean;
   mix: AudioMix;
@@ -153,8 +153,7 @@ function convertChunkOnManager(
   return manager.transcodeToTs(miniMov, conversion);
 }
 
-/** @public */
-export async function convertChunkOnInstance(
+async function convertChunkOnInstance(
   instance: FfmpegInstance,
   miniMov: Bytes,
   chunk: ChunkPlanEntry,
