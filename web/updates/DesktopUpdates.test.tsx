@@ -5,6 +5,7 @@ import { createRoot } from "react-dom/client";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { DesktopApi } from "../../src/shared/desktopApi";
 import { STALL_ERROR_MESSAGE, type UpdateInfo } from "../../src/shared/desktopUpdates";
+import type { UploadQueueItem } from "../stores/uploadQueueState";
 // Compiles the modules before the first test, which imports them anew.
 import "./DesktopUpdates";
 
@@ -220,12 +221,15 @@ test("a download sent to the background comes back when it is there, or has fail
   expect(title()).toBe("Ready to install");
 });
 
-test("an install asks before it ends a presentation", async () => {
+test("an install asks before it ends an upload, also one whose drive is away", async () => {
   const installUpdate = vi.fn(async () => ({ success: true as const }));
-  const { notify, setBusy } = await openPage({ installUpdate });
+  const { notify } = await openPage({ installUpdate });
+  const { sharedStore } = await import("../stores/sharedStore");
+  const { uploadQueueAtom } = await import("../stores/uploadQueueState");
   await notify("onShowUpdateNotification", NEWER);
   await notify("onUpdateDownloaded", NEWER);
-  setBusy(true);
+  const upload = { id: "u", source: "local", status: "processing", progress: 60, waitsFor: "file" };
+  await act(async () => sharedStore.set(uploadQueueAtom, [upload as UploadQueueItem]));
   await click("Install & restart");
   expect([title(), installUpdate.mock.calls]).toEqual(["Install update?", []]);
 });

@@ -9,14 +9,13 @@ import {
 } from "../../../src/shared/desktopUpdates";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { desktopBusyReasonAtom } from "../../stores/loss";
 import { useAtomValue } from "../../stores/sharedStore";
 import { Badge } from "../../ui/Badge";
 import { Button } from "../../ui/Button";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../ui/Dialog";
 import { Progress } from "../../ui/Progress";
 import { rollBack } from "./rollback";
-import { rollbackAtom } from "./updateState";
+import { restartLossAtom, rollbackAtom } from "./updateState";
 
 const INSTALL_TIME = new Intl.DateTimeFormat("en-US", {
   month: "short",
@@ -34,14 +33,14 @@ interface RollbackDialogProps {
 }
 
 export function RollbackDialog({ open, ...props }: RollbackDialogProps) {
-  // Above the gate, which blocks nobody who is busy. Then it would cover the question about what would end.
-  const isBusy = useAtomValue(desktopBusyReasonAtom) !== null;
+  // Above the gate, but never above the question about what would end.
+  const isAsking = useAtomValue(restartLossAtom) !== null;
   return (
     <Dialog open={open} onOpenChange={props.onClose}>
       <DialogContent
         hideCloseButton
         aria-describedby={undefined}
-        className={isBusy ? "max-w-md" : "z-gate max-w-md"}
+        className={isAsking ? "max-w-md" : "z-gate max-w-md"}
       >
         <RollbackContent {...props} />
       </DialogContent>

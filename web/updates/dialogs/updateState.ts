@@ -6,7 +6,7 @@ import { desktopBusyReasonAtom, lossAtom } from "../../stores/loss";
 import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { askAboutLoss } from "../../ui/askAboutLoss";
 import { isDesktopBusy, isGateCheckInFlight, updateDeferralAtom } from "../gate/gateChecks";
-import { isUpdateGateActive } from "../gate/updateGateState";
+import { isUpdateGateActive, updateGateActiveAtom } from "../gate/updateGateState";
 
 /** Which of the three dialogs is wanted. */
 export interface UpdateState {
@@ -101,11 +101,16 @@ export function useUpdateState() {
   };
 }
 
-/** Asks, if a restart of the app would end a presentation or uploads. */
-export function confirmRestart(title: string, confirmLabel: string): Promise<boolean> {
-  const isBusy = sharedStore.get(desktopBusyReasonAtom) !== null;
-  return askAboutLoss(isBusy ? sharedStore.get(lossAtom) : null, title, confirmLabel);
-}
+/**
+ * What is asked about before the app restarts: also an upload whose drive is away, which no update waits for. Null while
+ * the gate would cover the question.
+ */
+export const restartLossAtom = atom((get) =>
+  get(updateGateActiveAtom) && get(desktopBusyReasonAtom) === null ? null : get(lossAtom),
+);
+
+export const confirmRestart = (title: string, confirmLabel: string): Promise<boolean> =>
+  askAboutLoss(sharedStore.get(restartLossAtom), title, confirmLabel);
 
 /** The size of the file that the updater downloads; a macOS manifest also lists the disk image. */
 export function pickUpdateDownloadSize(files: UpdateInfo["files"] = []): string {
