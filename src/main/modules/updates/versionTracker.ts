@@ -59,7 +59,7 @@ export class VersionTracker {
     if (recorded?.version === version) return;
     log.info("Version mismatch detected, app has been updated");
     this.recordVersion(version);
-    await this.syncBackupPaths();
+    await this.syncBackupPaths().catch((error) => log.error("Error syncing backup paths:", error));
   }
 
   get rolledBackFrom(): string | null {
