@@ -4,7 +4,7 @@ import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { Platform } from "../platform/platform";
 import { currentIdentityAtom } from "../stores/identityState";
-import { sharedStore } from "../stores/sharedStore";
+import { useAtomGetter } from "../stores/sharedStore";
 import { loginToMeeting } from "./loginWithProvider";
 import { MeetingRoomLoginView } from "./MeetingRoomLoginView";
 import { requestedReturnPath } from "./returnPath";
@@ -12,10 +12,11 @@ import { requestedReturnPath } from "./returnPath";
 export default function WebMeetingLoginPage() {
   const navigate = useNavigate();
   const [isSubmitting, setIsSubmitting] = useState(false);
+  const getIdentity = useAtomGetter(currentIdentityAtom);
 
   const login = async (connection: string) => {
     const target = requestedReturnPath() ?? "/";
-    if (sharedStore.get(currentIdentityAtom)) {
+    if (getIdentity()) {
       mixpanelService.track(MixpanelEvent.MeetingRoomLoginSuccess, { platform: Platform.WEB });
       mixpanelService.setUserPropertiesOnce({ hasUsedWeb: true });
       await navigate(target, { replace: true });

@@ -9,7 +9,7 @@ import { apiErrorStatus } from "../../api/errors";
 import { isSafari, Platform } from "../../platform/platform";
 import { setSessionBearer } from "../../platform/sessionBearer";
 import { userAtom } from "../../stores/identityState";
-import { sharedStore } from "../../stores/sharedStore";
+import { useAtomGetter } from "../../stores/sharedStore";
 import { fetchNewUser } from "../fetchNewUser";
 import { meetSignInUrl } from "../loginWithProvider";
 import { MeetingRoomLoginView } from "../MeetingRoomLoginView";
@@ -65,8 +65,9 @@ export default function MeetLoginPage() {
     return () => mounted.abort();
   }, []);
 
+  const getUser = useAtomGetter(userAtom);
   const login = async (connection: string) => {
-    if (sharedStore.get(userAtom)) return finish();
+    if (getUser()) return finish();
     const tab = window.open(meetSignInUrl(connection), "_blank");
     setIsPopupBlocked(isSafari() && (!tab || tab.closed));
   };

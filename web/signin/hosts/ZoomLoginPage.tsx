@@ -19,7 +19,7 @@ import {
   zoomAuthorize,
 } from "../../platform/zoomSdk";
 import { currentIdentityAtom } from "../../stores/identityState";
-import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { sharedStore, useAtomGetter, useAtomValue } from "../../stores/sharedStore";
 import { LoadingView } from "../../ui/LoadingView";
 import { fetchNewUser } from "../fetchNewUser";
 import { signInPath } from "../loginWithProvider";
@@ -62,6 +62,7 @@ function useZoomAuthorization() {
   const pending = useRef<ZoomAttempt | null>(null);
   const [isBusy, setIsBusy] = useState(true);
   const [isScopeMissing, setIsScopeMissing] = useState(false);
+  const getMeetingId = useAtomGetter(zoomMeetingIdAtom);
 
   const onAuthorized = useEffectEvent(async (event: ZoomEvents["onAuthorized"], signal: AbortSignal) => {
     const decision = decideAuthorization(event, pending.current);
@@ -82,8 +83,8 @@ function useZoomAuthorization() {
       const user = await fetchNewUser();
       if (signal.aborted) return;
       authActions.setUser(user);
-      const meetingId = sharedStore.get(zoomMeetingIdAtom);
-      mixpanelService.track(MixpanelEvent.MeetingRoomLoginSuccess, { platform, type: "zoom", meetingId });
+      const success = { platform, type: "zoom", meetingId: getMeetingId() };
+      mixpanelService.track(MixpanelEvent.MeetingRoomLoginSuccess, success);
     } catch (error) {
       console.error("[ZoomLogin] zoom-exchange after authorize failed:", error);
       const code = apiErrorCode(error);

@@ -3,7 +3,7 @@ import { browserStorage } from "../../platform/browserStorage";
 import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { presentedSourceAtom } from "../../stores/presentation";
 import { pipelineOf, type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
-import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { sharedStore, useAtomGetter, useAtomValue } from "../../stores/sharedStore";
 import { isHdrReinitInProgress, setHdrReinitDeadline } from "../store/streamingGuards";
 import { hdrEnabledAtom } from "../store/streamingState";
 
@@ -74,11 +74,15 @@ export function useHdrMode() {
     void reinitSource();
   }, [isEnabled, selection]);
 
-  const setEnabled = useCallback((flag: boolean) => {
-    if (isHdrReinitInProgress() || flag === sharedStore.get(hdrEnabledAtom)) return;
-    setHdrReinitDeadline(Number.POSITIVE_INFINITY);
-    sharedStore.set(hdrEnabledAtom, flag);
-  }, []);
+  const getEnabled = useAtomGetter(hdrEnabledAtom);
+  const setEnabled = useCallback(
+    (flag: boolean) => {
+      if (isHdrReinitInProgress() || flag === getEnabled()) return;
+      setHdrReinitDeadline(Number.POSITIVE_INFINITY);
+      sharedStore.set(hdrEnabledAtom, flag);
+    },
+    [getEnabled],
+  );
 
   return { isEnabled, setEnabled, isReinitializing: isHdrReinitInProgress() };
 }

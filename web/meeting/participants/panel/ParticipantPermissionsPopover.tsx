@@ -4,7 +4,7 @@ import { mixpanelService } from "../../../analytics/service";
 import type { ParticipantPermissions } from "../../../api/meetingApi";
 import { meetingApi } from "../../../api/meetingApi";
 import type { MeetingPermissions } from "../../../stores/meetingRoomState";
-import { sharedStore } from "../../../stores/sharedStore";
+import { useAtomGetter } from "../../../stores/sharedStore";
 import { Popover, PopoverContent, PopoverTrigger } from "../../../ui/Popover";
 import { Separator } from "../../../ui/Separator";
 import { Toggle } from "../../../ui/Toggle";
@@ -116,7 +116,8 @@ const PERMISSIONS = [
 function PermissionsForm({ participant, meetingId }: PermissionsFormProps) {
   const { choices, isLoading, change } = usePersonalPermissions({ participant, meetingId });
   const about = { meetingId, participantId: participant.id };
-  const isLive = () => sharedStore.get(publishersAtom).has(participant.id);
+  const getPublishers = useAtomGetter(publishersAtom);
+  const isLive = () => getPublishers().has(participant.id);
 
   const changeRole = (isAdmin: boolean) => {
     const newRole = isAdmin ? "admin" : "viewer";
