@@ -85,7 +85,7 @@ function findCopy(film: FileFacts & { id?: string }, copies: readonly Copy[]): C
  * Whether viewers can load a film, and by which key. `film` tells which cut of the name is meant; without a copy of it, the
  * caller's own key counts.
  */
-function fileReadinessByName(
+function readinessOfFilm(
   fileName: string,
   uploads: readonly UploadQueueItem[],
   history: readonly LocalFileRecord[],
@@ -103,7 +103,7 @@ function fileReadinessByName(
 
 function findBuffered(name: string, film: FileFacts, knownKey?: string) {
   const isMeant = (key: string) => !knownKey || isSameStorageKey(key, knownKey);
-  const { s3Key, isWhole } = fileReadinessByName(
+  const { s3Key, isWhole } = readinessOfFilm(
     name,
     sharedStore.get(uploadQueueAtom).filter(({ id }) => isMeant(id)),
     sharedStore.get(localFileRecordsAtom).filter(({ s3Key }) => isMeant(s3Key)),
