@@ -298,11 +298,14 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
   /** Also takes the text watermark away: it belonged to the source. Never fails. */
   async function resetStreaming(): Promise<void> {
     const endReset = beginStreamingReset();
-    await clear(() => stop(undefined, "[StreamingActions] Failed to stop streaming during reset:"));
-    streamingStoreActions.setWatermark("");
-    // The engine sends no status when nothing has changed for it.
-    await actions.readEngineStatus();
-    endReset();
+    try {
+      await clear(() => stop(undefined, "[StreamingActions] Failed to stop streaming during reset:"));
+      streamingStoreActions.setWatermark("");
+      // The engine sends no status when nothing has changed for it.
+      await actions.readEngineStatus();
+    } finally {
+      endReset();
+    }
   }
 
   /**

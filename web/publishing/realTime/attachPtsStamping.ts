@@ -64,10 +64,14 @@ export function attachPtsStamping({
   }
 
   if (trailer.mode !== "none" && fps === 0 && file) {
-    void probeFps(file).then((found) => {
+    const take = (found: number) => {
       if (isDisposed || found <= 0) return;
       fps = normalizeFps(found);
       trailer.setFps(fps);
+    };
+    // It may have been moved since the player opened it.
+    probeFps(file).then(take, (error: unknown) => {
+      console.warn("[attachPtsStamping] The frame rate stays unknown:", error);
     });
   }
 

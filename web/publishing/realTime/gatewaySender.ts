@@ -20,6 +20,7 @@ import {
   validScreenshareBitrate,
 } from "../../streaming/screenshareBitrate";
 import { gatewayUnknown, SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
+import { StreamingError } from "../../streaming/streamingErrors";
 import { hangupText, TOKEN_REFRESH_MS } from "../../webrtc/janusSession";
 import { filePositions } from "../filePlayer/filePositions";
 import { FileLoadError, type WebFilePlayer } from "../filePlayer/webFilePlayer";
@@ -146,7 +147,8 @@ export class GatewaySender implements Sender {
     trackPublishFailure({
       pipeline: "webrtc",
       sourceKind: webSourceKind(this.source.file !== undefined),
-      errorMessage: errorMessage((error as Error).cause ?? error),
+      // What the presenter reads of a failed connection is the same for all of them.
+      errorMessage: errorMessage(error instanceof StreamingError ? (error.cause ?? error) : error),
       stage: "publish",
       ...getPublishFailureTag(error),
     });
