@@ -29,7 +29,7 @@ export const isScreensharePublishingAtom = atom((get) => get(ownShareAtom).first
 export const isScreensharingAtom = atom((get) => get(ownShareAtom).first?.isSeen === true);
 export const isScreenshareStoppingAtom = atom((get) => get(ownShareAtom).first?.phase === "stopping");
 
-/** What was picked last takes the place of the share that viewers see. @public */
+/** What was picked last takes the place of the share that viewers see. */
 export const isReplacingCaptureAtom = atom((get) => {
   const { first, latest } = get(ownShareAtom);
   return first !== latest && first?.isSeen === true && latest?.phase === "starting";

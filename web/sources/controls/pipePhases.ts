@@ -1,3 +1,4 @@
+import { isReplacingCaptureAtom } from "../../publishing/whip/screenshareState";
 import { streamingLoadingDirectionAtom } from "../../stores/activityState";
 import { pipelineStatesAtom } from "../../stores/presentation";
 import { atom } from "../../stores/sharedStore";
@@ -7,9 +8,11 @@ import type { PipePhase } from "./combinePipePhases";
 export const pipePhasesAtom = atom((get): PipePhase[] => {
   // After the press of Stop, what was on its way is only called off.
   const isStopped = get(streamingLoadingDirectionAtom) === "stopping";
-  return [...get(pipelineStatesAtom)].map(([pipe, stateAtom]) => {
+  const replacement: PipePhase = { pipe: "switch", phase: get(isReplacingCaptureAtom) ? "switching" : null };
+  const phases = [...get(pipelineStatesAtom)].map(([pipe, stateAtom]): PipePhase => {
     const state = get(stateAtom);
     if (state !== "starting" && state !== "stopping") return { pipe, phase: null };
     return { pipe, phase: isStopped ? "stopping" : state };
   });
+  return [replacement, ...phases];
 });
