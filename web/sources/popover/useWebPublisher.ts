@@ -30,6 +30,8 @@ import { getSocket, onEachConnection } from "../../realtime/socket";
 import { browserFileList, localFileListAtom } from "../../stores/browserFileList";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { usePublisherReadyFailedHandler } from "../../streaming/seat/usePublisherReadyFailedHandler";
+import { useStreamingActions } from "../../streaming/useStreaming";
 
 /** Read when a start needs it. */
 const host: WebPublisherHost = {
@@ -65,6 +67,13 @@ export function useWebPublisher() {
     if (isFilePreviewed && !isFileSelected) void controller.stop();
   }, [isFilePreviewed, isFileSelected]);
   usePublisherHeartbeat({ isStreaming: roomId !== null });
+  const { stopStreaming } = useStreamingActions();
+  // The capture waits for the next Start, which a stop with any other reason would end.
+  usePublisherReadyFailedHandler({
+    onCancel: () => stopStreaming("connection-lost"),
+    enabled: isInFlight,
+    getOwnRoomId: controller.getOwnedRoomId,
+  });
   useServerTimeSync();
   usePublishedFileSync(roomId, roomId ? controller.getFilePlayer() : null);
   return { state: lifecycle.status, kind, fileName, previewStream, error, ...controller };
