@@ -7,7 +7,6 @@ import { sharedStore } from "../stores/sharedStore";
 import { SourceType, StreamMode } from "../stores/vocabulary";
 import { ownSeat } from "./seat/ownSeat";
 import { nothingSelected, START_FAILED_TEXT, webrtcError } from "./seat/publisherSeat";
-import { damSessionActions } from "./store/damSessions";
 import { setPublisherRoomId, setSelectedSource } from "./store/presentationSetters";
 import { clearLoadingIfDirection, setIsLoading } from "./store/presentationWork";
 import { type BufferedSource, restoreFile } from "./store/publisherRecords";
@@ -112,6 +111,3 @@ export const useStreamingStoreActions = (): typeof storeActions => storeActions;
 
 /** @public */
 export const useSetStreamingStatus = (): typeof streaming.takeStatus => streaming.takeStatus;
-
-/** @public */
-export const useDamSessionActions = (): typeof damSessionActions => damSessionActions;

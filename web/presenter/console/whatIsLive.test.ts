@@ -240,7 +240,11 @@ const IN_A_MEETING: readonly Way[] = [
   { ...SHARE, press: () => launchBufferedShare({ x: 0, y: 0 }) },
   { name: "the capture window", pipeline: "detached", press: pickInWindow, media: "detached" },
   STORED,
-  { name: "a 3D scene", pipeline: "scene", press: () => presentScene({ id: sceneId() }) },
+  {
+    name: "a 3D scene",
+    pipeline: "scene",
+    press: () => presentScene({ id: sceneId() }, () => streaming.startStreaming({ pipeline: "scene" })),
+  },
 ];
 
 const onAir = () => {

@@ -19,7 +19,7 @@ import { selectionObstacleAtom } from "../../streaming/protectionBlock";
 import { tellWatermarkGone } from "../../streaming/setWatermark";
 import { deselectSource } from "../../streaming/sources";
 import { watermarkTextAtom } from "../../streaming/store/streamingState";
-import { streaming } from "../../streaming/streaming";
+import { useStreamingActions } from "../../streaming/useStreaming";
 import { DialogKind, dialogs } from "../../ui/dialogs";
 import { InfoTooltip } from "../../ui/InfoTooltip";
 import { KeptHeight, placeOf, useKeptFact, useKeptPlaces } from "../../ui/keptPlaces";
@@ -58,6 +58,7 @@ const hasPresentableFileAtom = atom((get) => get(fileRowsAtom).some(({ item }) =
 
 /** What is presented, what is ready, and the ways to add more. */
 export function PresentSourcePanel({ onSourceSelect }: { onSourceSelect: SourceSelect }) {
+  const { clearSource } = useStreamingActions();
   const shown = useAtomValue(shownSourceAtom);
   const isPresenting = useAtomValue(isPresentationShownAtom);
   const isChannelMode = useAtomValue(isChannelModeAtom);
@@ -78,7 +79,7 @@ export function PresentSourcePanel({ onSourceSelect }: { onSourceSelect: SourceS
       source={shown}
       // The running presentation keeps the protection that it began with.
       obstacle={isPresenting ? undefined : obstacle}
-      onClearSource={isPresenting ? askToRemoveShown : () => void removeShown()}
+      onClearSource={() => (isPresenting ? askToRemoveShown(clearSource) : void removeShown(clearSource))}
     />
   );
   const { isPointedAt, pointer } = usePointedAt();
@@ -202,18 +203,20 @@ function useWithdrawBufferedFileUnderForensic(isPresenting: boolean): void {
   }, [isWithdrawn]);
 }
 
+type ClearSource = () => Promise<void>;
+
 /** One slip would take it off the air. */
-const askToRemoveShown = () =>
+const askToRemoveShown = (clearSource: ClearSource) =>
   dialogs.open(DialogKind.Confirm, {
     title: "Stop presenting?",
     body: "Viewers see this now. Removing it ends the presentation.",
     confirmLabel: "Stop and remove",
     variant: "destructive",
-    onConfirm: removeShown,
+    onConfirm: () => removeShown(clearSource),
   });
 
-async function removeShown(): Promise<void> {
+async function removeShown(clearSource: ClearSource): Promise<void> {
   const hadWatermark = sharedStore.get(watermarkTextAtom).trim() !== "";
-  await streaming.clearSource();
+  await clearSource();
   if (hadWatermark) tellWatermarkGone();
 }

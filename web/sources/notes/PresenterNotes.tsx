@@ -1,6 +1,6 @@
 import { useEffect } from "react";
-import { publisherRoomIdAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
+import { publisherRoomIdAtomRead } from "../../streaming/store/streamingState";
 import {
   type AnnotationTarget,
   annotationTargetAtom,
@@ -15,7 +15,7 @@ type Exchange = (roomId: string, target: AnnotationTarget, signal: AbortSignal) 
 
 /** Runs an exchange for as long as this page presents a review tool's file and the switch is on. */
 function useNotesExchange(isOn: boolean, exchange: Exchange): void {
-  const roomId = useAtomValue(publisherRoomIdAtom);
+  const roomId = useAtomValue(publisherRoomIdAtomRead);
   const { provider, assetId, streamName = "" } = useAtomValue(annotationTargetAtom) ?? {};
   const isActive = useAnnotationWritebackAvailable() && isOn;
   useEffect(() => {

@@ -10,7 +10,7 @@ import { graphicsAccelerationPromptAtom } from "../../stores/consoleState";
 import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
 import { isPresentationUnderWayAtom } from "../../stores/presentation";
 import { useAtom, useAtomValue } from "../../stores/sharedStore";
-import { streaming } from "../../streaming/streaming";
+import { useStreaming } from "../../streaming/useStreaming";
 import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
 import { useCloudFileEvents } from "../cloud/preparation/useCloudFileEvents";
 import { usePreparedLocalFilesSeed } from "../files/usePreparedLocalFilesSeed";
@@ -55,9 +55,10 @@ function UploadQueueRunner() {
 function useCaptureOnlyWithPermission(): void {
   const { canPresent } = useAtomValue(meetingPermissionsAtom);
   const capture = useAtomValue(readyCaptureAtom);
+  const { release } = useStreaming();
   useEffect(() => {
-    if (!canPresent && capture) void streaming.release(capture.pipeline);
-  }, [canPresent, capture]);
+    if (!canPresent && capture) void release(capture.pipeline);
+  }, [canPresent, capture, release]);
 }
 
 /**

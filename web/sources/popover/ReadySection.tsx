@@ -11,7 +11,7 @@ import {
   isReplaceableAtom,
 } from "../../stores/presentation";
 import { atom, followAtom, sharedStore, useAtomValue } from "../../stores/sharedStore";
-import { streaming } from "../../streaming/streaming";
+import { useStreaming } from "../../streaming/useStreaming";
 import { DialogKind, dialogs } from "../../ui/dialogs";
 import { InfoTooltip } from "../../ui/InfoTooltip";
 import { KeptHeight, useKeptFact, useKeptPlaces } from "../../ui/keptPlaces";
@@ -63,6 +63,7 @@ interface ReadySectionProps extends ReturnType<typeof usePointedAt> {
 export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps) {
   const id = useId();
   const { mode } = useFileBufferMode();
+  const { releaseOthers } = useStreaming();
   const pickFiles = useVideoFilePicker();
   const options = useScreenshareOptions({ bufferedScreenshareSupported: supportsKeyFrameEncodingOption() });
   const capture = useAtomValue(readyCaptureAtom);
@@ -93,7 +94,7 @@ export function ReadySection({ items, isPointedAt, pointer }: ReadySectionProps)
     if (!items.canPick(item)) return;
     const choose = () => {
       if (item.source === "webrtc") return selectBrowserFile(item.id);
-      streaming.releaseOthers("buffered");
+      releaseOthers("buffered");
       void items.select(item);
     };
     if (!sharedStore.get(isReplaceableAtom) || sharedStore.get(isShownUnaskedAtom)) return choose();

@@ -6,7 +6,7 @@ import { streaming } from "../../streaming/streaming";
 import { presentScene } from "./presentScene";
 
 vi.mock("../../streaming/streaming", () => ({
-  streaming: { selectSource: vi.fn(), startStreaming: vi.fn(), releaseOthers() {} },
+  streaming: { selectSource: vi.fn(), releaseOthers() {} },
 }));
 
 it("starts a scene when none was live, but not again after a stop in the middle of a switch", async () => {
@@ -14,13 +14,14 @@ it("starts a scene when none was live, but not again after a stop in the middle 
     sharedStore.set(heldRoomAtom, null);
     return { success: true };
   });
+  const startScene = vi.fn();
   sharedStore.set(heldRoomAtom, { roomId: "1", pipeline: "scene" });
-  await presentScene({ id: "cube" });
+  await presentScene({ id: "cube" }, startScene);
   const start = { id: Symbol("start"), phase: "starting" } as const;
   sharedStore.set(workAtom, [start]);
-  await presentScene({ id: "cube" });
-  expect(streaming.startStreaming).not.toHaveBeenCalled();
+  await presentScene({ id: "cube" }, startScene);
+  expect(startScene).not.toHaveBeenCalled();
   sharedStore.set(workAtom, []);
-  await presentScene({ id: "cube" });
-  expect(streaming.startStreaming).toHaveBeenCalledOnce();
+  await presentScene({ id: "cube" }, startScene);
+  expect(startScene).toHaveBeenCalledOnce();
 });

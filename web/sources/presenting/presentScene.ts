@@ -7,15 +7,18 @@ import { streaming } from "../../streaming/streaming";
 import { isStartDeclined } from "../../streaming/streamingErrors";
 import { toast } from "../../ui/toast";
 
-/** Presents a scene at once, in place of what is live. Shows its own messages. */
-export async function presentScene({ id, name }: ChosenMirisAsset): Promise<void> {
+/** Presents a scene at once, in place of what is live; `start` if nothing is. Shows its own messages. */
+export async function presentScene(
+  { id, name }: ChosenMirisAsset,
+  start: () => Promise<void>,
+): Promise<void> {
   streaming.releaseOthers("scene");
   // It takes the place of what is live by itself. If it ends there, it was stopped, and stays ended.
   const wasLive = sharedStore.get(isPickLiveAtom);
   try {
     const scene = { type: SourceType.Miris, mirisAssetUuid: id, mirisAssetName: name };
     const { success } = await streaming.selectSource(scene);
-    if (success && !wasLive) await streaming.startStreaming();
+    if (success && !wasLive) await start();
   } catch (error) {
     if (error instanceof SurfacedStreamingError || isStartDeclined(error)) return;
     console.error("[CloudStoragePanel] Failed to present Miris asset:", error);

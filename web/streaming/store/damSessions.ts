@@ -44,6 +44,7 @@ export const damSessionActions = {
   setMeetingStreamDamType: (damType: DamType | null): void =>
     changePresentedFile((file) => (damType && file ? { ...file, damType } : null)),
 };
+export const useDamSessionActions = (): typeof damSessionActions => damSessionActions;
 
 provideSignOutCleaner("damSessions", () => {
   for (const damType of Object.values(DamType)) {

@@ -15,7 +15,6 @@ export type StreamingStore = Pick<typeof sharedStore, "get">;
 
 const readOnly = <Value>(source: Atom<Value>) => atom((get) => get(source));
 
-/** @public */
 export const publisherRoomIdAtomRead = readOnly(publisherRoomIdAtom);
 
 /** Position and frame facts of a file that the engine plays. */

@@ -7,7 +7,7 @@ import { CLOUD_PROVIDERS } from "../../../stores/cloudProviders";
 import { useAtomValue } from "../../../stores/sharedStore";
 import type { StorageProvider } from "../../../stores/vocabulary";
 import { isWorkspaceKnownAtom } from "../../../stores/workspaceState";
-import { damSessionActions } from "../../../streaming/store/damSessions";
+import { useDamSessionActions } from "../../../streaming/store/damSessions";
 import { toast } from "../../../ui/toast";
 import { useUnmountSignal } from "../../../ui/useUnmountSignal";
 import { openConsent } from "./openConsent";
@@ -27,6 +27,7 @@ export function useConsent(damType: StorageProvider, auth: ProviderAuth) {
    */
   const isPending = useRef(false);
   const unmountSignal = useUnmountSignal();
+  const { setAuthFailed } = useDamSessionActions();
 
   const connect = useCallback(async () => {
     begin();
@@ -75,14 +76,14 @@ export function useConsent(damType: StorageProvider, auth: ProviderAuth) {
     window.addEventListener("message", onMessage);
     const unsubscribe = getDesktopBridge()?.onDamOAuthSuccess((connected) => {
       if (connected.damType !== damType) return;
-      damSessionActions.setAuthFailed(damType, false);
+      setAuthFailed(damType, false);
       void refetchStatus();
     });
     return () => {
       window.removeEventListener("message", onMessage);
       unsubscribe?.();
     };
-  }, [damType, follow, refetchStatus]);
+  }, [damType, follow, refetchStatus, setAuthFailed]);
 
   useEffect(() => {
     if (!consentWindow) return;

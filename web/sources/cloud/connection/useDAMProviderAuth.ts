@@ -8,7 +8,11 @@ import { lossOf } from "../../../stores/loss";
 import { sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import type { StorageProvider } from "../../../stores/vocabulary";
 import { deselectSource, isSourceInUse, type SourceTest } from "../../../streaming/sources";
-import { damAuthFailedAtomFamily, damSessionActions } from "../../../streaming/store/damSessions";
+import {
+  damAuthFailedAtomFamily,
+  damSessionActions,
+  useDamSessionActions,
+} from "../../../streaming/store/damSessions";
 import { streaming } from "../../../streaming/streaming";
 import { askAboutLoss } from "../../../ui/askAboutLoss";
 import { toast } from "../../../ui/toast";
@@ -97,6 +101,7 @@ export function useDAMProviderAuth({
   const [connection, setConnection] = useState<PanelConnection>({ phase: "checking" });
   const [isDisconnecting, setDisconnecting] = useState(false);
   const latest = useRef(0);
+  const { setAuthFailed } = useDamSessionActions();
   useDamTokenRefresh(damType);
 
   /** Takes in the result unless a newer one is awaited, or the panel is gone. */
@@ -148,7 +153,7 @@ export function useDAMProviderAuth({
     ),
     reconnect() {
       clearDamSessionToken(damType);
-      damSessionActions.setAuthFailed(damType, false);
+      setAuthFailed(damType, false);
       void follow(recheckConnection(damType, trackConnectSuccess));
     },
     isDisconnecting,

@@ -1,4 +1,5 @@
 import { MirisAssetDialog } from "../../../scene3d/account/MirisAssetDialog";
+import { useMirisStreamActions } from "../../../streaming/useMirisStreamActions";
 import { presentScene } from "../../presenting/presentScene";
 import { refreshMirisConnection } from "../connection/mirisConnection";
 
@@ -10,6 +11,7 @@ export interface IntegrationDialogProps {
 
 /** Chooses a 3D scene in a meeting, and presents it. */
 export function MirisDialog({ open, onOpenChange, onPresented }: IntegrationDialogProps) {
+  const { start } = useMirisStreamActions();
   return (
     <MirisAssetDialog
       open={open}
@@ -21,7 +23,7 @@ export function MirisDialog({ open, onOpenChange, onPresented }: IntegrationDial
       }}
       onConfirm={(asset) => {
         onPresented();
-        void presentScene(asset);
+        void presentScene(asset, start);
       }}
     />
   );
