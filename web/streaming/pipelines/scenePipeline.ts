@@ -79,10 +79,7 @@ export function createScenePipeline(deps: BufferedDeps, seat: Seat): Pipeline {
       const roomId = sharedStore.get(publisherRoomIdAtom);
       if (!roomId) return endLivePublishes({ kinds: ["miris"], endReason });
       endLivePublishes({ roomId, kinds: ["miris", "dam"], endReason });
-      await seat.giveBack(roomId, (failure) => {
-        console.warn("[useMirisStreamActions] releasePublisherSeat failed:", failure);
-        deps.showError(STOP_NOT_DELIVERED_TEXT);
-      });
+      await seat.giveBack(roomId, () => deps.showError(STOP_NOT_DELIVERED_TEXT));
     },
   };
 }

@@ -106,6 +106,15 @@ export async function confirmLessProtected(
   await askAtStart(question, new StartDeclinedError(), signal);
 }
 
+/** For the log. `isLate` once the video has stopped. */
+function releaseFailedText(pipeline: PipelineName | undefined, isLate: boolean): string {
+  if (pipeline === "scene") return "[useMirisStreamActions] releasePublisherSeat failed:";
+  if (pipeline !== "screenshare") return "[useStreamingActions] Failed to release publisher seat:";
+  return isLate
+    ? "[WhipScreenshare] Publisher seat release refused late:"
+    : "[WhipScreenshare] Failed to release publisher seat:";
+}
+
 /** The publisher seat: every pipeline takes it to go live, and gives it back to stop. */
 export function createPublisherSeat(deps: SeatDeps) {
   let serverInfo: (PublisherSeat["server"] & { roomId: string }) | null = null;
@@ -123,13 +132,16 @@ export function createPublisherSeat(deps: SeatDeps) {
 
   /** Releases the seat, without waiting for a service that is silent. `tellKept` also hears of a later failure. */
   async function giveBack(roomId: string, tellKept: (failure: unknown) => void): Promise<void> {
+    const pipeline = deps.held.record()?.pipeline;
+    let isLate = false;
     const released = release(roomId).then(({ failure }) => {
       if (failure === null) return;
-      console.warn("[useStreamingActions] Failed to release publisher seat:", failure);
+      console.warn(releaseFailedText(pipeline, isLate), failure);
       tellKept(failure);
     });
     // Viewers should see the end before the video stops.
     await Promise.race([released, delay(SEAT_RELEASE_WAIT_MS)]);
+    isLate = true;
   }
 
   /** For a video that this device sends: it ends whatever the service answers. */
