@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { createDesktopHlsPreviewAdapter } from "../../../playback/sync/playerAdapter";
+import { SeekSupersededError } from "../../../stores/progressiveSeek";
 import { sharedStore } from "../../../stores/sharedStore";
 import { announceUploadComplete } from "../../../stores/uploadComplete";
 import { PAUSE_PREVIEW_EVENT } from "../../../streaming/pipelines/bufferedPipeline";
@@ -52,6 +53,17 @@ it("a film that is being uploaded goes on where the preview is sent", () => {
   expect([segmenter.mock.calls, element.currentTime, state()?.currentTime]).toEqual([[[30]], 30, 30]);
 });
 
+it("waits no longer for a part of the film once the room has sent the upload elsewhere", async () => {
+  const { preview, flags, fire } = open({
+    onProgressiveSeek: () => Promise.reject(new SeekSupersededError(1, 2)),
+  });
+  fire("progress", { bufferedEnd: 10 });
+  preview.seek(30, false);
+  expect(flags.isSeekTransitioning).toBe(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(flags.isSeekTransitioning).toBe(false);
+});
+
 it("a seek past what is loaded waits for it, and gives up after a minute without growth", async () => {
   const { preview, element, flags, fire } = open({}, 60);
   preview.seek(95);
@@ -95,6 +107,14 @@ it.each<[film: string, event: string, change: object, time: number, paused: bool
     false,
   ],
   ["that has to load goes on", "timeupdate", { currentTime: 60, readyState: 2 }, 60, false],
+  ["whose last frames are loaded plays them", "timeupdate", { currentTime: 119.9 }, 119.9, false],
+  [
+    "that has caught up with its upload waits",
+    "waiting",
+    { currentTime: 59.9, duration: 60, readyState: 2 },
+    59.9,
+    false,
+  ],
 ])("a film %s", (_film, event, change, time, paused) => {
   const { element, fire } = open();
   fire(event, { paused: false, ...change });

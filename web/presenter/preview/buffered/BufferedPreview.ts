@@ -66,8 +66,8 @@ export class BufferedPreview {
   private bufferingTimer: ReturnType<typeof setTimeout> | undefined;
   /** A second of the playlist is a second of the file. Any other anchor would show wrong times. */
   private anchor: PreviewSeekAnchor | null = null;
-  /** Where the upload was sent last. */
-  private seekTarget: number | undefined;
+  /** What the upload was sent to last. */
+  private uploadSeek: ReturnType<ProgressiveSeek> | undefined;
   /** The duration of the complete playlist. */
   vodDuration: number | undefined;
   private readonly stops: (() => void)[];
@@ -233,16 +233,16 @@ export class BufferedPreview {
     time: number,
     failure = "[VideoPreview] local progressive seek failed:",
   ): Promise<void> {
-    this.seekTarget = time;
+    const seek = onProgressiveSeek(time);
+    this.uploadSeek = seek;
     this.deps.onFlags({ isSeekTransitioning: !isBufferedAt(this.video, time) });
     try {
-      await onProgressiveSeek(time);
+      await seek;
     } catch (error) {
-      // The newer seek ends it.
-      if (error instanceof SeekSupersededError) return;
-      console.warn(failure, error);
+      if (!(error instanceof SeekSupersededError)) console.warn(failure, error);
     }
-    if (this.seekTarget === time) this.deps.onFlags({ isSeekTransitioning: false });
+    // A newer seek of the preview ends the wait itself. One of the room does not.
+    if (this.uploadSeek === seek) this.deps.onFlags({ isSeekTransitioning: false });
   }
 
   private endBuffering(): void {
