@@ -135,9 +135,10 @@ export class HlsPreviewPlayer {
 
   private giveUp(why: string): void {
     console.error(`[VideoPreview] ${why}`);
-    const { currentTime } = this.video;
+    // Before its first segment, the element stands at 0 wherever it is to start.
+    const stoodAt = this.video.currentTime || (this.hls?.config.startPosition ?? 0);
     this.destroy();
-    this.onGiveUp(currentTime);
+    this.onGiveUp(stoodAt);
   }
 
   private destroy(): void {
