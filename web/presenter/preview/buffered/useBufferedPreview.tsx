@@ -17,7 +17,7 @@ import { mediaPackageQueueAtom, uploadQueueAtom } from "../../../stores/uploadQu
 import { DamType } from "../../../stores/vocabulary";
 import { isEncrypted, isPresentedWithDrmAtom } from "../../../streaming/protectionBlock";
 import { isModeSwitchInProgress, setModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
-import { isStoppedByHandAtom } from "../../../streaming/store/streamingState";
+import { isStoppedByHandAtom, playbackStateAtom } from "../../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { DrmBadge } from "../../../ui/DrmBadge";
 import { useFrameInterval } from "../../../webrtc/frames/useFrameInterval";
@@ -57,6 +57,7 @@ const hasChannelMediaAtom = atom((get) => {
   const { status, ingestStart } = get(shownChannelAtom) ?? { status: "ready" };
   return status === "ready" || ingestStart !== undefined;
 });
+const isPreviewPlayingAtom = atom((get) => get(playbackStateAtom)?.isPlaying === true);
 const isShownEncryptedAtom = atom((get) => isEncrypted(get, get(shownSourceAtom)?.damFile));
 
 /** A buffered file, played from the same HLS stream as the viewers get. */
@@ -89,6 +90,7 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
     assetId: file?.damType === DamType.MEDIAPACKAGE && preview ? file.assetId : undefined,
     isSealed: useAtomValue(channelStatusAtom) === "ready",
     previewUrl: closedUrl && closedUrl.stream === stream ? closedUrl.url : stream?.url,
+    isPlaying: useAtomValue(isPreviewPlayingAtom),
     onRefresh(url) {
       if (!stream) return;
       setClosedUrl({ stream, url });

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { mediaPackageApi } from "../../../api/mediaPackageApi";
 import { delay } from "../../../lib/delay";
 import { isClosedPlaylistUrl } from "../../../playback/sync/damClient";
@@ -13,15 +13,17 @@ interface SealedChannelPreview {
   /** Nothing will be added to it any more. */
   isSealed: boolean;
   previewUrl: string | undefined;
+  isPlaying: boolean;
   onRefresh(closedUrl: string): void;
 }
 
 /**
  * Replaces the preview's URL once its channel is complete: through the open one the playlist goes on as if it
- * still grew.
+ * still grew. Waits for a pause, because the preview may have to load anew.
  */
 export function useSealedChannelPreviewRefresh(preview: SealedChannelPreview): void {
-  const { assetId, isSealed, previewUrl } = preview;
+  const { assetId, isSealed, previewUrl, isPlaying } = preview;
+  const [pending, setPending] = useState<{ assetId: string; url: string }>();
   const refresh = useEffectEvent(preview.onRefresh);
   const isArmed = isSealed && previewUrl !== undefined && !isClosedPlaylistUrl(previewUrl);
 
@@ -29,11 +31,16 @@ export function useSealedChannelPreviewRefresh(preview: SealedChannelPreview): v
     if (!assetId || !isArmed) return;
     const lookup = new AbortController();
     findClosedUrl(assetId, lookup.signal).then(
-      (url) => url && refresh(url),
+      (url) => url && setPending({ assetId, url }),
       () => {},
     );
     return () => lookup.abort();
   }, [assetId, isArmed]);
+
+  useEffect(() => {
+    if (isPlaying || !isArmed || !pending || pending.assetId !== assetId) return;
+    refresh(pending.url);
+  }, [assetId, isArmed, isPlaying, pending]);
 }
 
 /** Rejects when it is aborted. */
