@@ -8,8 +8,7 @@ export interface PreviewSeekAnchor {
 const shiftOf = (anchor: PreviewSeekAnchor | null) =>
   anchor ? anchor.seekTime - anchor.videoTimeAtResolve : 0;
 
-/** @public */
-export const anchorLocalToAsset = (anchor: PreviewSeekAnchor | null, time: number): number =>
+const anchorLocalToAsset = (anchor: PreviewSeekAnchor | null, time: number): number =>
   Math.max(0, time + shiftOf(anchor));
 
 export const anchorAssetToLocal = (anchor: PreviewSeekAnchor | null, time: number): number =>
@@ -25,5 +24,6 @@ export function progressiveDisplayTime(
   const shifted = time + shiftOf(anchor);
   if (shifted < 0 || (time < 1 && anchor.videoTimeAtResolve > 5))
     return { displayTime: time, clearAnchor: true };
-  return { displayTime: Math.min(shifted, duration || shifted), clearAnchor: false };
+  const displayTime = anchorLocalToAsset(anchor, time);
+  return { displayTime: Math.min(displayTime, duration || displayTime), clearAnchor: false };
 }
