@@ -4,7 +4,12 @@ import { delay } from "../../../lib/delay";
 import { getDesktopBridge } from "../../../platform/getDesktopBridge";
 import { frameDurationFromFps, isWithinHalfFrame } from "../../../playback/sync/frameMath";
 import { exactFrameDurations } from "../../../playback/sync/playbackStateMessage";
-import type { PlayerAdapter, PlayerCapabilities, PlayerSnapshot } from "../../../playback/sync/playerAdapter";
+import type {
+  PlayerAdapter,
+  PlayerCapabilities,
+  PlayerSnapshot,
+  PlayResult,
+} from "../../../playback/sync/playerAdapter";
 import { sharedStore } from "../../../stores/sharedStore";
 import { playbackStateAtom } from "../../../streaming/store/streamingState";
 
@@ -26,7 +31,7 @@ const CAPABILITIES: PlayerCapabilities = {
 };
 
 type Streaming = DesktopApi["streaming"];
-type FileOperation =
+export type FileOperation =
   "resumePlayback" | "pausePlayback" | "seekTo" | "setLoop" | "stepForward" | "stepBackward";
 export type FileEngine = Pick<Streaming, FileOperation> & { getStatus?: Streaming["getStatus"] };
 
@@ -75,7 +80,10 @@ export function createDesktopNativeController({
     /** The engine sends no events of its own: its status arrives in the store. */
     subscribe: ((_listener, _types) => () => {}) satisfies PlayerAdapter["subscribe"],
     dispose() {},
-    play: () => invoke("resumePlayback"),
+    async play(): Promise<PlayResult> {
+      const { success } = await invoke("resumePlayback");
+      return { ok: success };
+    },
     pause,
     seek,
     setLoop: (loop: boolean) => invoke("setLoop", loop),

@@ -1,4 +1,3 @@
-import type { NativeCallResult } from "../../../../src/shared/desktopApi";
 import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
 import { trackPreviewAction } from "../../../analytics/trackPreviewAction";
@@ -8,19 +7,26 @@ import { reportNativeAddonError } from "../../../streaming/reportNativeAddonErro
 import { playbackStateAtom } from "../../../streaming/store/streamingState";
 import { StreamingError, StreamingErrorCode } from "../../../streaming/streamingErrors";
 import type { PreviewTransport } from "../previewSource";
-import { createDesktopNativeController, NO_BRIDGE_TEXT } from "./desktopNativeController";
+import {
+  createDesktopNativeController,
+  type FileEngine,
+  type FileOperation,
+  NO_BRIDGE_TEXT,
+} from "./desktopNativeController";
 
 const controller = createDesktopNativeController();
 const playback = () => sharedStore.get(playbackStateAtom) ?? {};
 
 /** Rejects when the engine refuses, once that is reported. */
-async function carryOut(
-  operation: string,
-  call: Promise<NativeCallResult>,
+async function carryOut<Operation extends FileOperation>(
+  operation: Operation,
+  given: Parameters<FileEngine[Operation]>,
   fallbackText: string,
   context: Record<string, unknown> = {},
 ): Promise<void> {
-  const { success, error } = await call.catch((thrown) => ({ success: false, error: errorMessage(thrown) }));
+  const { success, error } = await controller
+    .invoke(operation, ...given)
+    .catch((thrown) => ({ success: false, error: errorMessage(thrown) }));
   if (success) return;
   const text = error || fallbackText;
   reportNativeAddonError(operation, { error: text }, context);
@@ -36,36 +42,34 @@ const filePlaybackActions = {
   async setFilePaused(paused: boolean): Promise<void> {
     const { currentTime } = playback();
     trackPreviewAction(paused ? "pause" : "play", "desktop", { mediaTime: currentTime });
-    const [operation, call] = paused
-      ? ["pausePlayback", controller.pause()]
-      : ["resumePlayback", controller.play()];
-    await carryOut(operation, call, "Failed to control playback", { paused });
+    const operation = paused ? "pausePlayback" : "resumePlayback";
+    await carryOut(operation, [], "Failed to control playback", { paused });
     if (!paused || currentTime === undefined) return;
     // The engine has run on while the click travelled. It is paused all the same if it doesn't go back.
-    const back = carryOut("seekTo", controller.seek(currentTime), "Failed to seek", { paused, currentTime });
+    const back = carryOut("seekTo", [currentTime], "Failed to seek", { paused, currentTime });
     await back.catch(() => {});
   },
 
   async seekFile(timeInSeconds: number): Promise<void> {
     trackPreviewAction("seek", "desktop", { mediaTime: playback().currentTime, seekTarget: timeInSeconds });
-    await carryOut("seekTo", controller.seek(timeInSeconds), "Failed to seek", { timeInSeconds });
+    await carryOut("seekTo", [timeInSeconds], "Failed to seek", { timeInSeconds });
   },
 
   async setFileLoop(loop: boolean): Promise<void> {
     mixpanelService.track(MixpanelEvent.DesktopLoop, { isLoop: loop });
-    await carryOut("setLoop", controller.setLoop(loop), "Failed to set loop", { loop });
+    await carryOut("setLoop", [loop], "Failed to set loop", { loop });
   },
 
   async stepForward(): Promise<void> {
     requireEngine();
     mixpanelService.track(MixpanelEvent.DesktopForward);
-    await carryOut("stepForward", controller.step("forward"), "Failed to step forward");
+    await carryOut("stepForward", [], "Failed to step forward");
   },
 
   async stepBackward(): Promise<void> {
     requireEngine();
     mixpanelService.track(MixpanelEvent.DesktopBackward);
-    await carryOut("stepBackward", controller.step("backward"), "Failed to step backward");
+    await carryOut("stepBackward", [], "Failed to step backward");
   },
 };
 
