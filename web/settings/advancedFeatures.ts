@@ -19,7 +19,6 @@ function isFeatureList(value: unknown): value is AdvancedFeature[] {
   return Array.isArray(value) && value.every((entry) => ADVANCED_FEATURES.includes(entry));
 }
 
-/** @public */
 export const isAdvancedPasscode = (text: string): boolean => featuresOfPasscode(text) !== null;
 
 export function featuresOfPasscode(passcode: string): AdvancedFeature[] | null {

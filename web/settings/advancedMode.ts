@@ -5,6 +5,7 @@ import {
   ADVANCED_FEATURES_STORAGE_KEY,
   type AdvancedFeature,
   featuresOfPasscode,
+  isAdvancedPasscode,
   unlockedFeaturesOf,
 } from "./advancedFeatures";
 
@@ -37,9 +38,9 @@ async function changeUnlock(features: AdvancedFeature[] | null): Promise<void> {
 }
 
 async function unlockWithPasscode(passcode: string): Promise<boolean> {
-  const features = featuresOfPasscode(passcode);
-  if (features) await changeUnlock(features);
-  return features !== null;
+  if (!isAdvancedPasscode(passcode)) return false;
+  await changeUnlock(featuresOfPasscode(passcode));
+  return true;
 }
 
 const disableAdvancedMode = (): Promise<void> => changeUnlock(null);
