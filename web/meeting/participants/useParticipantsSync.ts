@@ -1,9 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { meetingApi } from "../../api/meetingApi";
 import { hostCapabilities } from "../../platform/platform";
-import { participantEvents } from "../../realtime/events/participants";
-import { hear } from "../../realtime/hear";
 import { onMissedEvents } from "../../realtime/socket";
+import { useParticipantsMessages } from "../../realtime/useParticipantsMessages";
 import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { openMeetingsAtom } from "../../streaming/store/openMeetings";
@@ -48,19 +47,22 @@ export function useParticipantsSync(meetingId: string) {
     if (!isPanelOpen) sync.cancelRefetch();
   }, [isPanelOpen, sync]);
 
-  useEffect(
-    () =>
-      hear(participantEvents, {
-        "meeting-joined": () => {
-          if (isLoaded.current || !mayLoad.current) return;
-          isLoaded.current = true;
-          void getParticipants({ pType: ParticipantType.ALL });
-        },
-        "participants-batch": sync.takeBatch,
-        "permissions-update": sync.takePermissions,
-      }),
-    [sync, getParticipants],
-  );
+  const { on, off } = useParticipantsMessages(meetingId);
+  useEffect(() => {
+    const loadFirst = () => {
+      if (isLoaded.current || !mayLoad.current) return;
+      isLoaded.current = true;
+      void getParticipants({ pType: ParticipantType.ALL });
+    };
+    on("meeting-joined", loadFirst);
+    on("participants-batch", sync.takeBatch);
+    on("permissions-update", sync.takePermissions);
+    return () => {
+      off("meeting-joined", loadFirst);
+      off("participants-batch", sync.takeBatch);
+      off("permissions-update", sync.takePermissions);
+    };
+  }, [on, off, sync, getParticipants]);
 
   const reload = useTrailingDebounce(
     () => void getParticipants({ pType: ParticipantType.ALL }),

@@ -1,9 +1,10 @@
 import { Pin } from "lucide-react";
 import { useEffect, useState } from "react";
+import { useParams } from "react-router";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { browserStorage } from "../../platform/browserStorage";
-import { connectedSocket } from "../../realtime/socket";
+import { useParticipantsMessages } from "../../realtime/useParticipantsMessages";
 import { isPinningAtom } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { ConfirmDialog } from "../../ui/ConfirmDialog";
@@ -26,17 +27,18 @@ export function PinButton({ roomId }: { roomId: string }) {
   const isPinning = useAtomValue(isPinningAtom);
   const [isAsking, setAsking] = useState(false);
   const { setIsPinning } = useMeetingRoomStreams();
+  const { id: meetingId } = useParams();
+  const { socket, sendMessage } = useParticipantsMessages(meetingId);
   useEffect(() => setIsPinning(false), [setIsPinning]);
 
   const pin = () => {
     if (sharedStore.get(isPinningAtom)) return;
-    const socket = connectedSocket();
-    if (!socket) {
+    if (!socket?.connected) {
       showPinFailure("You are not connected to the meeting.");
       return;
     }
     setIsPinning(true);
-    socket.emit("pin-room", { pinnedBy, roomId });
+    sendMessage("pin-room", { pinnedBy, roomId });
     mixpanelService.track(MixpanelEvent.MeetingRoomPinRoom, { roomId, pinnedBy });
   };
 
