@@ -19,7 +19,7 @@ const SAMPLES = {
 
 test.each<[string, (keyof typeof SAMPLES)[], string[]]>([
   ["three in a row", ["good", "lossy", "lossy", "lossy", "lossy"], ["Network Quality Degraded"]],
-  ["a long way", ["far", "far", "far", "far"], ["Network Quality Degraded"]],
+  ["a long way", ["far", "far", "far", "far"], ["Poor Network Quality"]],
   ["never three alike", ["uneven", "uneven", "lossy", "uneven", "uneven", "good"], []],
   [
     "getting better is no news",

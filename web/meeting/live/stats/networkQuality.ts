@@ -17,12 +17,11 @@ export type NetworkIssue = "rtt" | "loss";
 export function qualityLevelOf(
   stats: Pick<ViewerNetworkStats, "packetLoss" | "rtt" | "jitter">,
 ): QualityLevel {
-  const reaches = (level: "warning" | "critical", ...names: (keyof typeof NETWORK_QUALITY_THRESHOLDS)[]) =>
-    names.some((name) => stats[name] >= NETWORK_QUALITY_THRESHOLDS[name][level]);
-  if (!reaches("warning", "packetLoss", "rtt", "jitter")) return "good";
-  // A long way alone leaves the picture good.
-  const isPictureHurt = reaches("warning", "packetLoss", "jitter");
-  return isPictureHurt && reaches("critical", "packetLoss", "rtt", "jitter") ? "critical" : "warning";
+  const reaches = (level: "warning" | "critical") =>
+    (["packetLoss", "rtt", "jitter"] as const).some(
+      (name) => stats[name] >= NETWORK_QUALITY_THRESHOLDS[name][level],
+    );
+  return reaches("critical") ? "critical" : reaches("warning") ? "warning" : "good";
 }
 
 /** Returns the last value that held for three samples in a row. */
