@@ -6,7 +6,7 @@ import { meetingApi, type PublisherSeat } from "../../api/meetingApi";
 import { storeRoomThumbnail } from "../../overlays/previewThumbnail";
 import { publishPlaybackState, roomPlaybackStatesAtom } from "../../playback/sync/playbackState";
 import { drmChoiceAtom, drmEntitledAtom } from "../../policy/securityState";
-import type { StreamEntry } from "../../realtime/events/streams";
+import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
 import { isDetachedLiveAtom } from "../../sources/presenting/detachedPipeline";
 import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
@@ -27,6 +27,8 @@ import { meetingRoomStreams } from "./meetingRoomStreams";
 import { openMeetingStreams } from "./meetingStreams";
 import { onRoomEvent } from "./roomEvents";
 import { streamsAtom } from "./streamsState";
+import { dropFormerThumbnails } from "./useThumbnailInvalidation";
+import { takeWatchAnswer } from "./watchAnswers";
 
 const entry = (userId: string, roomId: string): StreamEntry => ({
   roomId,
@@ -436,14 +438,31 @@ test("what was known of a presentation ends with it: the next one in its room is
   expect(sharedStore.get(roomThumbnailsAtom), "it has no marks").toEqual({});
 });
 
-test("a room's picture goes with the source that it shows", () => {
+const nextFilm: StreamEntry = { ...film, damMetadata: { ...file, assetId: "next" } };
+const annsFilm: StreamEntry = { ...film, userId: "ann", roomId: "1" };
+const watched: WatchAnswer = { roomId: "1", userId: "ann", streamType: "webrtc", sourceType: "window" };
+
+test.each<[change: string, tell: (streams: Streams) => unknown, left: string[]]>([
+  ["another window", (streams) => streams.takeSwitch("1", "window"), ["2", "5"]],
+  ["another film", (streams) => streams.takeFilm("5", { ...file, assetId: "next" }), ["1", "2"]],
+  ["another film, unheard", (streams) => streams.takeFullList([ann, ben, nextFilm]), ["1", "2"]],
+  ["a film for a window, unheard", (streams) => streams.takeFullList([annsFilm, ben, film]), ["2", "5"]],
+  ["a file for a window, unheard", () => takeWatchAnswer({ ...watched, sourceType: "file" }), ["2", "5"]],
+  [
+    "nothing new",
+    (streams) => [streams.takeFullList([ann, ben, film]), takeWatchAnswer(watched)],
+    ["1", "2", "5"],
+  ],
+])("a room's picture goes with the source that it shows: %s", (_change, tell, left) => {
   const streams = openStreams();
   close = streams.close;
-  streams.takeFullList([entry("ann", "1"), film, ben]);
-  for (const roomId of ["1", "5", "2"]) storeRoomThumbnail(roomId, "data:,");
-  streams.takeSwitch("1", "window");
-  streams.takeFilm("5", { ...file, assetId: "next" });
-  expect(Object.keys(sharedStore.get(roomThumbnailsAtom))).toEqual(["2"]);
+  streams.takeFullList([ann, ben, film]);
+  takeWatchAnswer(watched);
+  for (const roomId of ["1", "2", "5"]) storeRoomThumbnail(roomId, "data:,");
+  const end = dropFormerThumbnails();
+  tell(streams);
+  end();
+  expect(Object.keys(sharedStore.get(roomThumbnailsAtom))).toEqual(left);
 });
 
 test("a presentation that was given up returns if the service still lists it later", async () => {

@@ -7,7 +7,6 @@ import {
   publisherMediaInfoAtom,
 } from "../../media/info/publisherMediaByRoom";
 import type { PublisherMediaInfo } from "../../media/info/publisherMediaInfo";
-import { removeRoomThumbnail } from "../../overlays/previewThumbnail";
 import { needsOwnHdrConversion } from "../../platform/hdrConversion";
 import { streamViewerCountsAtom } from "../../playback/sync/streamViewerCounts";
 import type { DamMetadata } from "../../realtime/events/files";
@@ -323,8 +322,6 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     takeStopped,
     /** The room shows another source. */
     takeSwitch(roomId: string, sourceType: string | undefined) {
-      // Only the stage takes new pictures: hosts would pin another room by what it showed before.
-      removeRoomThumbnail(roomId);
       if (sourceType) changeStreamList((held) => withSourceType(held, roomId, sourceType));
       keepLastFrame(roomId, list().owners[roomId] ?? "");
       tellRoomEvent("resubscribe-janus", { roomId });
@@ -348,7 +345,6 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
 
     /** The room shows another film. */
     takeFilm(roomId: string, damMetadata: DamMetadata) {
-      removeRoomThumbnail(roomId);
       changeStreamList((held) => withEntryChange(held, roomId, { damMetadata }));
       const shown = sharedStore.get(heldRoomAtom);
       if (shown?.roomId !== roomId || shown.former) return;
