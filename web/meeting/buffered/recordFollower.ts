@@ -137,7 +137,8 @@ export class RecordFollower {
     this.progress = { epoch, progressiveAtMs: isNews ? progressive.atServerMs : knownAtMs };
     const { roomId, isVODMode } = this.client;
     const isOwn = this.deps.records.isOwnProgressive(roomId, epoch);
-    if (!isNews || sealed || isVODMode || isOwn || !progressive.seekId || !seekId) return;
+    const isInChannel = this.client.getDAMStreamData().damType === DamType.MEDIAPACKAGE;
+    if (!isNews || sealed || isVODMode || isInChannel || isOwn || !progressive.seekId || !seekId) return;
     if (progressive.seekId === seekId) return;
     const details = { epoch, assetId, seekId, droppedSeekId: progressive.seekId };
     this.deps.tracker.droppedInfo(roomId, "resolve_old_seek", details);
