@@ -1,5 +1,4 @@
-import { useCallback, useEffect, useReducer, useRef, useState } from "react";
-import { removeRoomThumbnail } from "../../../overlays/previewThumbnail";
+import { useCallback, useEffect, useReducer, useState } from "react";
 import type { StreamEntry } from "../../../realtime/events/streams";
 import { onRoomEvent } from "../../streams/roomEvents";
 import type { StageProps } from "../Stage";
@@ -12,13 +11,6 @@ import { SceneHost, type SceneStatus } from "./SceneHost";
 export function useSceneSource({ stream, showOverlay, watermark }: StageProps<never>): StageSource {
   const { roomId } = stream;
   const mirisAssetId = stream.mirisMetadata?.assetId;
-  const former = useRef({ roomId, mirisAssetId });
-  useEffect(() => {
-    const { current } = former;
-    // The thumbnail still shows the room's former scene.
-    if (current.roomId === roomId && current.mirisAssetId !== mirisAssetId) removeRoomThumbnail(roomId);
-    former.current = { roomId, mirisAssetId };
-  }, [roomId, mirisAssetId]);
   // The next presentation can have the same room and scene, which its maker may have updated.
   const [presentation, countNext] = useReducer((count: number) => count + 1, 1);
   useEffect(() => {
