@@ -1,11 +1,16 @@
 import { useCallback } from "react";
 import type { PlaybackRecord } from "../../realtime/events/playback";
-import { publisherRoomIdAtom } from "../../stores/activityState";
-import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { recordMatchesFilePath } from "./fileIdentity";
 import { filmPosition, presentedFilmAtom } from "./presentedFilm";
 import type { PublisherPlayer } from "./publisherPlaybackSync";
 import { usePublisherPlaybackSync } from "./usePublisherPlaybackSync";
+
+/** Null also while another page of the presenter holds the seat: that page acknowledges. */
+const acknowledgedRoomIdAtom = atom((get) =>
+  get(heldRoomAtom)?.isElsewhere ? null : get(publisherRoomIdAtom),
+);
 
 const presentedFilm = () => sharedStore.get(presentedFilmAtom);
 
@@ -28,6 +33,6 @@ export function useBufferedFilmSync(assetId: string | null): void {
     (record: PlaybackRecord) => recordMatchesFilePath(record, assetId),
     [assetId],
   );
-  const roomId = useAtomValue(publisherRoomIdAtom);
+  const roomId = useAtomValue(acknowledgedRoomIdAtom);
   usePublisherPlaybackSync({ ...ROOM_AS_PLAYER, roomId, enabled: assetId !== null, isForSource });
 }

@@ -5,7 +5,7 @@ import { useUploadQueueProcessor } from "../../ingest/upload/queue/useUploadQueu
 import { useBufferedFilmSync } from "../../playback/publisher/useBufferedFilmSync";
 import { useBufferPreferencesSync } from "../../policy/useBufferPreferencesSync";
 import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
-import { heldRoomAtom, meetingDamAssetIdAtom } from "../../stores/activityState";
+import { meetingDamAssetIdAtom } from "../../stores/activityState";
 import { graphicsAccelerationPromptAtom } from "../../stores/consoleState";
 import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
 import { isPresentationUnderWayAtom } from "../../stores/presentation";
@@ -66,7 +66,5 @@ function useCaptureOnlyWithPermission(): void {
  * follows that room by itself.
  */
 function useBlockedRoomSegmenterSync(): void {
-  const assetId = useAtomValue(meetingDamAssetIdAtom);
-  const isElsewhere = useAtomValue(heldRoomAtom)?.isElsewhere;
-  useBufferedFilmSync(isElsewhere ? null : assetId);
+  useBufferedFilmSync(useAtomValue(meetingDamAssetIdAtom));
 }
