@@ -75,6 +75,11 @@ test.each<[rule: string, error: Partial<ErrorData>, expected: string]>([
     keySystem(Detail.KEY_SYSTEM_SESSION_UPDATE_FAILED),
     "show This device can't play protected content. Try another browser or device., teardown",
   ],
+  [
+    "a key that was given up with its player is no fault of the device",
+    { ...keySystem(Detail.KEY_SYSTEM_SESSION_UPDATE_FAILED), error: new DOMException("", "AbortError") },
+    "teardown",
+  ],
 ])("%s", (_rule, error, expected) => expect(player().fail(error)).toBe(expected));
 
 test("media errors in quick succession climb the ladder; slower ones stay on its first rung", () => {

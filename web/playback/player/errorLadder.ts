@@ -278,9 +278,11 @@ export class ErrorLadder {
 
   private giveUp(error: ErrorData): void {
     const { details } = error;
-    const isUpdate = details === ErrorDetails.KEY_SYSTEM_SESSION_UPDATE_FAILED;
-    if (isUpdate) this.deps.onFatalError(UNSUPPORTED_DEVICE_TEXT);
-    else if (!wasAborted(error)) this.deps.onFatalError(PLAYBACK_ERROR_TEXT, causeOf(error));
+    if (!wasAborted(error)) {
+      if (details === ErrorDetails.KEY_SYSTEM_SESSION_UPDATE_FAILED)
+        this.deps.onFatalError(UNSUPPORTED_DEVICE_TEXT);
+      else this.deps.onFatalError(PLAYBACK_ERROR_TEXT, causeOf(error));
+    }
     if (details === ErrorDetails.KEY_SYSTEM_NO_ACCESS || details === ErrorDetails.KEY_SYSTEM_NO_SESSION) {
       this.deps.onDrmKeySystemFailed(details);
     }
