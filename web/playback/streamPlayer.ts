@@ -118,6 +118,7 @@ export class StreamPlayer {
       onRequestRecreate: () => this.restart(),
       getErrorContext: () => this.context(),
       getCurrentManifestUrl: () => this.source?.url,
+      getVideo: () => this.source?.video,
     });
   }
 

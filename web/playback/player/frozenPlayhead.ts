@@ -9,6 +9,8 @@ const STUCK_MS = 300;
 const SETTLE_MS = 500;
 const MIN_BUFFERED_AHEAD_SECONDS = 0.5;
 const SAME_POSITION_COOLDOWN_MS = 5000;
+/** The player may be given another element. */
+const ELEMENT_CHECK_MS = 500;
 
 const SETTLING_EVENTS = "seeking seeked ratechange play playing emptied loadedmetadata loadeddata".split(" ");
 
@@ -51,7 +53,25 @@ export function watchFrozenPlayhead(
   onUnfreeze: (unfreeze: FrozenPlayheadUnfreeze) => void,
   getLastUnfreeze: () => FrozenPlayheadUnfreeze | undefined,
 ): () => void {
-  const video = getElement();
+  let video = getElement();
+  let stopWatching = watchElement(video, onUnfreeze, getLastUnfreeze);
+  const check = setInterval(() => {
+    if (getElement() === video) return;
+    stopWatching();
+    video = getElement();
+    stopWatching = watchElement(video, onUnfreeze, getLastUnfreeze);
+  }, ELEMENT_CHECK_MS);
+  return () => {
+    clearInterval(check);
+    stopWatching();
+  };
+}
+
+function watchElement(
+  video: HTMLMediaElement,
+  onUnfreeze: (unfreeze: FrozenPlayheadUnfreeze) => void,
+  getLastUnfreeze: () => FrozenPlayheadUnfreeze | undefined,
+): () => void {
   let timer: ReturnType<typeof setInterval> | undefined;
   let lastTime: number | undefined;
   let stuckSince: number | undefined;

@@ -32,6 +32,8 @@ export interface HlsPortCallbacks
   extends Omit<ErrorLadderDeps, "trackError" | "snapshotMediaState" | "teardownInstance"> {
   onReceivedMediaChange(): void;
   getErrorContext(): PlaybackContext;
+  /** The element that viewers see now. */
+  getVideo?(): HTMLVideoElement | undefined;
 }
 
 export interface HlsPortOptions {
@@ -254,9 +256,10 @@ export class HlsPort {
       const latencyTimer = setInterval(() => logLatency(hls, video), LATENCY_LOG_INTERVAL_MS);
       signal.addEventListener("abort", () => clearInterval(latencyTimer));
     } else {
+      const getElement = () => this.callbacks.getVideo?.() ?? video;
       let lastUnfreeze: FrozenPlayheadUnfreeze | undefined;
       const stopFrozenWatch = watchFrozenPlayhead(
-        () => video,
+        getElement,
         (unfreeze) => {
           lastUnfreeze = unfreeze;
         },
@@ -265,7 +268,7 @@ export class HlsPort {
       signal.addEventListener("abort", stopFrozenWatch);
       hls.on(Hls.Events.ERROR, (_, { details }) => {
         if (details !== Hls.ErrorDetails.BUFFER_STALLED_ERROR) return;
-        lastUnfreeze = unfreezePlayhead(video, lastUnfreeze, performance.now()) ?? lastUnfreeze;
+        lastUnfreeze = unfreezePlayhead(getElement(), lastUnfreeze, performance.now()) ?? lastUnfreeze;
       });
     }
 
