@@ -5,6 +5,9 @@ import { recordPositionAt } from "../sync/playbackRecord";
 import { assetToElementTime, elementToAssetTime, getMediaOffset } from "../sync/timeMapping";
 import type { PlaybackEngineState } from "./reducer/engineState";
 
+/** With less than this after a position, the element would stall there at once. */
+const PLAYABLE_SECONDS = 0.25;
+
 const elementToFileTime = (elementTime: number, offset: number): number =>
   elementToAssetTime(offset, elementTime);
 
@@ -14,9 +17,12 @@ const fileToPlayerTime = (fileTime: number, offset = 0): number => assetToElemen
 export const filePositionOf = (element: HTMLMediaElement): number =>
   elementToFileTime(element.currentTime, getMediaOffset(element));
 
-/** The element has data at this file time. */
+/**
+ * The element could play from this file time at once.
+ * @public
+ */
 export const isBufferedLocally = (element: HTMLMediaElement, fileTime: number): boolean =>
-  isBufferedAt(element, fileToPlayerTime(fileTime, getMediaOffset(element)));
+  isBufferedAt(element, fileToPlayerTime(fileTime, getMediaOffset(element)), PLAYABLE_SECONDS);
 
 /** The file time up to which this player could play right now; null when nothing limits it. */
 export function reachableEndOf(element: HTMLMediaElement, record: PlaybackRecord | null): number | null {

@@ -1,13 +1,14 @@
 import { listen } from "../../lib/listen";
 import type { PlaybackRecord } from "../../realtime/events/playback";
-import { isAdvancing } from "../sync/bufferedRanges";
+import { isAdvancing, isBufferedAt } from "../sync/bufferedRanges";
 import { clampBeforeEnd } from "../sync/frameMath";
 import { recordPositionAt } from "../sync/playbackRecord";
 import { type Echo, reconcilePlaybackRecord } from "../sync/reconcilePlaybackRecord";
 import { isServerClockSynced, serverNow } from "../sync/serverClock";
 import { isShortFilm } from "../sync/shortFilm";
+import { assetToElementTime } from "../sync/timeMapping";
 import { nearAvailableEnd, shouldCorrectPeriodically } from "./drift/driftRules";
-import { filePositionOf, isBufferedLocally, reachableEndOf } from "./positions";
+import { filePositionOf, reachableEndOf } from "./positions";
 import { isAtRest } from "./restOnAnchor";
 import type { RuntimeParts } from "./runtimeParts";
 
@@ -108,7 +109,7 @@ export class RecordEchoFeed {
       now,
       {
         elementTime: filePositionOf(element),
-        buffered: isBufferedLocally(element, recordPositionAt(record, now)),
+        buffered: isBufferedAt(element, assetToElementTime(element, recordPositionAt(record, now))),
         atEnd: this.deps.atEnd(),
         reason,
         synced: isServerClockSynced(),
