@@ -31,7 +31,6 @@ export interface PathFacts {
 /**
  * What a browser without hls.js does with a protected source. Safari plays FairPlay by itself, but not in another page's
  * frame.
- * @public
  */
 export function chooseProtectedPlaybackMode({
   isFramed,

@@ -61,7 +61,6 @@ interface PlaybarInput {
   terminalFallback(): number;
 }
 
-/** @public */
 export function computeDisplayView(
   input: PlaybarInput,
   held: { framesStalled: boolean; lastLiveDisplayTime: number | null },
@@ -76,7 +75,6 @@ const holdStalledDisplay = (
   { framesStalled, lastLiveDisplayTime }: { framesStalled: boolean; lastLiveDisplayTime: number | null },
 ): number => (framesStalled ? lastLiveDisplayTime : null) ?? display;
 
-/** @public */
 export function computePlaybarTime(input: PlaybarInput): number {
   const { video, progressiveAnchor: anchor, serverPlaybackTime } = input;
   const sought = input.seekTarget ?? input.deferredPlaybarSeek;

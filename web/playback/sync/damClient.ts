@@ -150,10 +150,7 @@ export class DAMClient extends LoggedEventEmitter<DAMClientEvents> {
     return this.playbackState?.playerAssetId;
   }
 
-  /**
-   * The picture stands still although the room plays.
-   * @public
-   */
+  /** The picture stands still although the room plays. */
   get framesStalled(): boolean {
     return this.playbackState?.framesStalled === true;
   }

@@ -4,6 +4,7 @@ import { useAtomValue } from "../../../stores/sharedStore";
 
 /** Whether the film on the stage stands still although its room plays, as its player has found out. */
 export function useFramesStalled({ client }: { client: DAMClient | null }): boolean {
-  const state = useAtomValue(damPlaybackStateAtom);
-  return client !== null && state?.roomId === client.roomId && state.framesStalled === true;
+  // The client reads it from there.
+  useAtomValue(damPlaybackStateAtom);
+  return client?.framesStalled === true;
 }

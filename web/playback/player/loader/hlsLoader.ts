@@ -182,10 +182,7 @@ export function prefetchHlsSource(url: string, startsAtBeginning: boolean): void
   prefetch(url);
 }
 
-/**
- * Requests an unencrypted file's first files together with its master playlist, which saves three round trips.
- * @public
- */
+/** Requests an unencrypted file's first files together with its master playlist, which saves three round trips. */
 export function prefetchHlsStartup(url: string, startsAtBeginning: boolean): void {
   const base = CLEAR_MASTER.exec(url)?.[1];
   if (!base) return;
