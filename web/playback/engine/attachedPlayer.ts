@@ -1,15 +1,18 @@
 import type Hls from "hls.js";
 import { combineEnds } from "../../lib/combineEnds";
 import { listen } from "../../lib/listen";
+import { isPositiveNumber } from "../../lib/numbers";
+import type { PlaybackRecord } from "../../realtime/events/playback";
 import { DamType } from "../../stores/vocabulary";
 import { watchPausedFrame } from "../sync/pause/watchPausedFrame";
 import { onPlaybackPress } from "../sync/playbackPress";
+import { recordPositionAt } from "../sync/playbackRecord";
 import { createHlsLibraryAdapter } from "../sync/playerAdapter";
 import { serverNow } from "../sync/serverClock";
 import { pauseMedia } from "../sync/systemPause";
 import { getMediaOffset } from "../sync/timeMapping";
 import { backfillChannelDuration } from "./backfillChannelDuration";
-import { EndLatch, endAtServedDuration } from "./endLatch";
+import { EndLatch, endAtServedDuration, hasLeftEnd } from "./endLatch";
 import type { FrameStallWatch } from "./frameStallWatch";
 import { expectedPlayerPosition, filePositionOf } from "./positions";
 import { RoomReanchor } from "./roomReanchor";
@@ -57,7 +60,10 @@ export class AttachedPlayer {
       expectedPosition: () => {
         // The record lags behind a control that it has not answered yet.
         const record = controls.controlInFlight() ? null : this.parts.record();
-        return expectedPlayerPosition(engine.state, record, serverNow(), getMediaOffset(element));
+        const now = serverNow();
+        // A player may go round before its record does, and has then not lost the seek before that.
+        if (record && isAboutToGoRound(record, now)) return null;
+        return expectedPlayerPosition(engine.state, record, now, getMediaOffset(element));
       },
     });
   }
@@ -103,3 +109,9 @@ export class AttachedPlayer {
     });
   }
 }
+
+const isAboutToGoRound = (record: PlaybackRecord, now: number): boolean =>
+  record.loop &&
+  record.state === "playing" &&
+  isPositiveNumber(record.duration) &&
+  !hasLeftEnd(recordPositionAt(record, now), record.duration);

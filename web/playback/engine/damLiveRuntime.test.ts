@@ -393,6 +393,21 @@ describe("following a playing room", () => {
     expect(video.currentTime).toBeCloseTo(room.position(), 1);
   });
 
+  test("a loop that was paused near its end goes round once", async () => {
+    const record = { state: "playing", anchorPos: 7, loop: true } as const;
+    const { room, video, controller } = await joinRoom({ record, filmSeconds: 10 });
+    await wait(1400);
+    for (const press of [controller.pause, controller.play]) {
+      press();
+      await wait(60);
+      await room.accept();
+      await wait(100);
+    }
+    video.seeks.length = 0;
+    await wait(2000);
+    expect(video.seeks).toEqual([0]);
+  });
+
   test("a loop never looks paused between two rounds, and a page that was hidden is back in step at once", async () => {
     const { room, video } = await joinRoom({
       record: { state: "playing", anchorPos: 0, loop: true },
