@@ -47,7 +47,8 @@ test.each<
     ["acme"],
     "/workspaces/own",
   ],
-  ["then the personal one", [acme, me], null, [], "/workspaces/me"],
+  ["then the only organisation", [me, acme], null, [], "/workspaces/acme"],
+  ["then the personal one", [acme, bolt, me], null, [], "/workspaces/me"],
   ["without one, the first", [acme, bolt], null, [], "/workspaces/acme"],
   ["nowhere when none opens", [acme], null, ["acme"], null],
 ])("landing: %s", (_rule, list, last, excluded, path) =>

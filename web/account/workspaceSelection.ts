@@ -58,7 +58,8 @@ export function pickLandingWorkspacePath(
   const entry =
     open.find(({ slug }) => slug === lastSlug) ??
     open.find(({ role }) => role === "owner" || role === "admin") ??
-    open.find(({ type }) => type === "personal") ??
+    // Whoever works for one organisation belongs there, though nothing has been remembered yet.
+    open.find(({ slug }) => slug === defaultWorkspaceSlug(open)) ??
     open[0];
   return entry ? workspacePath(entry.slug) : null;
 }
