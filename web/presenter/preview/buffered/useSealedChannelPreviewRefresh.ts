@@ -23,7 +23,7 @@ interface SealedChannelPreview {
  */
 export function useSealedChannelPreviewRefresh(preview: SealedChannelPreview): void {
   const { assetId, isSealed, previewUrl, isPlaying } = preview;
-  const [pending, setPending] = useState<{ assetId: string; url: string }>();
+  const [pendingUrl, setPendingUrl] = useState<string>();
   const refresh = useEffectEvent(preview.onRefresh);
   const isArmed = isSealed && previewUrl !== undefined && !isClosedPlaylistUrl(previewUrl);
 
@@ -31,16 +31,19 @@ export function useSealedChannelPreviewRefresh(preview: SealedChannelPreview): v
     if (!assetId || !isArmed) return;
     const lookup = new AbortController();
     findClosedUrl(assetId, lookup.signal).then(
-      (url) => url && setPending({ assetId, url }),
+      (url) => url && setPendingUrl(url),
       () => {},
     );
-    return () => lookup.abort();
+    return () => {
+      lookup.abort();
+      // It is of this channel.
+      setPendingUrl(undefined);
+    };
   }, [assetId, isArmed]);
 
   useEffect(() => {
-    if (isPlaying || !isArmed || !pending || pending.assetId !== assetId) return;
-    refresh(pending.url);
-  }, [assetId, isArmed, isPlaying, pending]);
+    if (pendingUrl && !isPlaying) refresh(pendingUrl);
+  }, [isPlaying, pendingUrl]);
 }
 
 /** Rejects when it is aborted. */
