@@ -239,7 +239,10 @@ export class UploadQueueProcessor {
     if (useDrm === undefined) uploadQueue.updateItem(id, atStart);
     await this.engine
       ?.start(file, id, resume, { drmEnabled: useDrm ?? atStart.useDrm })
-      .catch((error: unknown) => console.error("[UploadQueue] ❌ Failed to start progressive HLS:", error));
+      .catch((error: unknown) => {
+        console.error("[UploadQueue] ❌ Failed to start progressive HLS:", error);
+        return this.onError(error, 0);
+      });
     // Neither complete nor failed: the engine was stopped from outside.
     if (this.running === running && !running.hasFailed) {
       this.endRun();
