@@ -1,5 +1,7 @@
 import { Dialog } from "radix-ui";
 import type { ComponentProps, ReactNode } from "react";
+import { lossAtom, lossText } from "../../stores/loss";
+import { useAtomValue } from "../../stores/sharedStore";
 import { DesktopTitleBar } from "../../ui/DesktopTitleBar";
 import { FullScreenMessageView } from "../../ui/FullScreenMessageView";
 import { Progress } from "../../ui/Progress";
@@ -37,6 +39,12 @@ export function UpdateRequiredView({ state }: { state: UpdateGateState }) {
       <div className="-mb-4 mt-2 flex h-6 items-center">{children}</div>
     </FullScreenMessageView>
   );
+}
+
+/** The gate waits for whatever goes on, but an upload may also rest until its drive is back. */
+function LossNote() {
+  const loss = useAtomValue(lossAtom);
+  return loss && <p className="text-ink-muted">{lossText(loss)}</p>;
 }
 
 function messageOf({ mode, phase, percent }: UpdateGateState): ComponentProps<typeof FullScreenMessageView> {
@@ -88,6 +96,7 @@ function messageOf({ mode, phase, percent }: UpdateGateState): ComponentProps<ty
       return {
         title: "Update required",
         description: "A new version of Tessavon Quorvane is available. Update to continue.",
+        children: <LossNote />,
         action: { label: "Update", onClick: () => void runGatedUpdate() },
       };
   }
