@@ -224,6 +224,17 @@ describe("this page's controls", () => {
     expect(socket.bodies("pause")[0]?.pauseAtFileTime).toBeCloseTo(15.02, 1);
   });
 
+  test("a player that has given up has no rest of a short film to show, once the room has ended it", async () => {
+    const record = { state: "playing", anchorPos: 0 } as const;
+    const { room, video } = await joinRoom({ record, filmSeconds: 4 });
+    video.unload();
+    await wait(2000);
+    expect(shown()?.isPlaying).toBe(true);
+    room.change({ state: "ended", anchorPos: 4 });
+    await wait(500);
+    expect(shown()?.isPlaying).toBe(false);
+  });
+
   test("the late record of an earlier step does not take a later one back", async () => {
     const { room, video, controller } = await joinRoom();
     video.seeks.length = 0;
@@ -367,6 +378,34 @@ describe("following a playing room", () => {
     const { room, video } = await joinRoom({ record: { state: "ended", anchorPos: 4 }, filmSeconds: 4 });
     room.change({ state: "playing", anchorPos: 0, anchorServerMs: Date.now() - 150 });
     expect(video.currentTime).toBe(0);
+  });
+
+  test("who starts a short film late sees its end", async () => {
+    const { room, video } = await joinRoom({ record: { anchorPos: 0 }, filmSeconds: 4 });
+    video.ranges = [];
+    room.run({ action: "play" });
+    await wait(1500);
+    video.ranges = [[0, 4]];
+    await wait(2500);
+    room.change({ state: "ended", anchorPos: 4 });
+    await wait(500);
+    expect(video.paused).toBe(false);
+    await wait(2000);
+    expect([video.frame, video.paused]).toEqual([99, true]);
+  });
+
+  test("a short film that the room has ended while it was loading is seen whole", async () => {
+    const record = { state: "playing", anchorPos: 0 } as const;
+    const { room, video, loadLevel } = await joinRoom({ record, filmSeconds: 3, isLoading: true });
+    await wait(2000);
+    room.change({ state: "ended", anchorPos: 3 });
+    await wait(1000);
+    loadLevel(false);
+    video.ranges = [[0, 3]];
+    await wait(1000);
+    expect([video.currentTime, video.paused]).toEqual([expect.closeTo(1, 0), false]);
+    await wait(2500);
+    expect([video.frame, video.paused]).toEqual([74, true]);
   });
 
   test("who loads a short film late catches up with the room", async () => {

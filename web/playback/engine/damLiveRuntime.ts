@@ -17,6 +17,7 @@ import { installPressTracking, recentPressStamp } from "../sync/playbackPress";
 import { isRecordForPlayerAsset, roundRestMs } from "../sync/playbackRecord";
 import type { PlaybackRecordChannel } from "../sync/playbackRecordChannel";
 import { serverNow } from "../sync/serverClock";
+import { isShortFilm } from "../sync/shortFilm";
 import { assetToElementTime, declaredFrameRate, elementDurationInAssetTime } from "../sync/timeMapping";
 import { AttachedPlayer } from "./attachedPlayer";
 import { isAtServedEnd } from "./endLatch";
@@ -208,8 +209,11 @@ export class DamLiveRuntime {
   /** Where a player has to start, if not at the room's position. In file time. */
   awaitedStart(): number | undefined {
     const { seek } = this.engine.state;
-    // The room hasn't confirmed this page's own seek yet.
-    return seek.kind !== "none" && this.controls.controlInFlight() ? seek.target : undefined;
+    if (seek.kind === "none") return undefined;
+    // The room hasn't confirmed this page's own seek yet, or has ended a short film while it was loading.
+    const isAhead = this.controls.controlInFlight();
+    const isLate = this.record()?.state === "ended" && isShortFilm(this.client.getDuration());
+    return isAhead || (isLate && seek.kind === "manifest-wait") ? seek.target : undefined;
   }
 
   /** The room plays, but this player rests between two rounds of a loop. */

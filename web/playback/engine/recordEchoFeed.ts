@@ -1,6 +1,6 @@
 import { listen } from "../../lib/listen";
 import type { PlaybackRecord } from "../../realtime/events/playback";
-import { isAdvancing, isBufferedAt } from "../sync/bufferedRanges";
+import { isAdvancing, isBufferedAt, lacksSource } from "../sync/bufferedRanges";
 import { clampBeforeEnd } from "../sync/frameMath";
 import { recordPositionAt } from "../sync/playbackRecord";
 import { type Echo, reconcilePlaybackRecord } from "../sync/reconcilePlaybackRecord";
@@ -15,6 +15,8 @@ import type { RuntimeParts } from "./runtimeParts";
 const CHECK_INTERVAL_MS = 2000;
 /** Just after the drift corrector's quiet second. */
 const CHECK_AFTER_PLAYING_MS = 1300;
+/** The playlist of an encrypted copy may end a little before its film. */
+const AT_END_SECONDS = 0.1;
 /** Within this time after a start its record reaches every viewer who is connected. */
 const START_LAG_MS = 1000;
 
@@ -88,7 +90,7 @@ export class RecordEchoFeed {
     const previous = this.owed?.previous ?? latest;
     const contradictsOwnControl =
       controls.playPauseInFlight() && (record.state === "playing") !== intent.play;
-    if (pressHold || contradictsOwnControl || controls.isOvertaken(record)) {
+    if (pressHold || contradictsOwnControl || controls.isOvertaken(record) || this.playsToEnd(record)) {
       this.owed = { previous };
       return;
     }
@@ -124,5 +126,15 @@ export class RecordEchoFeed {
     if (echo.action === "seek" && isJustStarted && isShortFilm(record.duration))
       echo.videoTime = record.anchorPos;
     engine.dispatch({ t: "echo", ...echo });
+  }
+  /** The room's short film has ended, and this player, which started late, still has to show the rest of it. */
+  private playsToEnd({ state: roomState, duration }: PlaybackRecord): boolean {
+    const { element, engine } = this.deps;
+    const { intent, seek } = engine.state;
+    if (roomState !== "ended" || !isShortFilm(duration) || !intent.play || engine.needsGesture) return false;
+    const end = duration - AT_END_SECONDS;
+    // It can take longer to load than to play.
+    if (seek.kind === "manifest-wait") return seek.target < end;
+    return seek.kind === "none" && !lacksSource(element) && filePositionOf(element) < end;
   }
 }
