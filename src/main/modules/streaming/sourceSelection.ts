@@ -26,10 +26,11 @@ export function normalizeSelectWindowSourceResult(answer: unknown): SelectWindow
   return { success: false, reason: "id_not_in_list" };
 }
 
+/** Without the folder, which may name another client: viewers of a whole screen can read the notice. */
 const UNREADABLE_TEXTS = {
-  missing: (path: string) => `File not found: ${path}. Pick it again, or connect the drive that it lies on.`,
-  late: (path: string) =>
-    `${basename(path)} can't be opened yet. If it lies in a cloud folder, it is being downloaded: choose it again when it is there.`,
+  missing: (name: string) => `File not found: ${name}. Pick it again, or connect the drive that it lies on.`,
+  late: (name: string) =>
+    `${name} can't be opened yet. If it lies in a cloud folder, it is being downloaded: choose it again when it is there.`,
 };
 
 /** Chooses what is captured. The engine's status describes the new source as soon as a call returns. */
@@ -80,12 +81,12 @@ export class SourceSelection {
     if (outcome === "givenUp") return { success: false, error: "Another source was selected." };
     if (outcome !== "readable") {
       log.warn("A file can't be read:", outcome, extname(filePath));
-      return { success: false, error: UNREADABLE_TEXTS[outcome](filePath) };
+      return { success: false, error: UNREADABLE_TEXTS[outcome](basename(filePath)) };
     }
     try {
       const answer: unknown = engine?.selectFileSource?.(filePath);
       if (answer) {
-        log.info("File source selected:", filePath);
+        log.info("File source selected:", extname(filePath));
         seekToFirstFrame(engine);
         this.followUp("selectFileSource");
         void this.deps.forcePublisherKeyframe();
