@@ -27,7 +27,7 @@ import {
 } from "./store/presentationSetters";
 import { isRestartAwaitedAtom, isRestartOverdue } from "./store/recentPresenter";
 import { beginStreamingReset } from "./store/streamingGuards";
-import { isChoiceDueAtom, isStoppedByHandAtom } from "./store/streamingState";
+import { isChoiceDueAtom, isStoppedByHandAtom, watermarkTextAtom } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import {
   showPresentedFileRemoved,
@@ -298,9 +298,11 @@ export function createSources(deps: SourceDeps, pipelines: Pipelines, actions: S
   /** Also takes the text watermark away: it belonged to the source. Never fails. */
   async function resetStreaming(): Promise<void> {
     const endReset = beginStreamingReset();
+    const text = sharedStore.get(watermarkTextAtom);
     try {
       await clear(() => stop(undefined, "[StreamingActions] Failed to stop streaming during reset:"));
-      streamingStoreActions.setWatermark("");
+      // Another text is meant for the next source already.
+      if (sharedStore.get(watermarkTextAtom) === text) streamingStoreActions.setWatermark("");
       // The engine sends no status when nothing has changed for it.
       await actions.readEngineStatus();
     } finally {
