@@ -234,9 +234,10 @@ test("an install asks before it ends an upload, also one whose drive is away", a
   expect([title(), installUpdate.mock.calls]).toEqual(["Install update?", []]);
 });
 
-test("reports a failed install, and doesn't take a finished download for a later version", async () => {
+test("reports a failed install, and takes neither a finished download nor a failed check for a later version's", async () => {
   const { notify } = await openPage({ installUpdate: () => Promise.reject(new Error("gone")) });
   await notify("onUpdateDownloaded", NEWER);
+  await notify("onUpdateError", "net::ERR_TIMED_OUT");
   await notify("onShowUpdateNotification", { version: "4.0.6" });
   expect(title()).toBe(OFFER);
   await notify("onShowUpdateNotification", NEWER);

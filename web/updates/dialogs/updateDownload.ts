@@ -49,7 +49,8 @@ export function followUpdateDownloads(bridge: DesktopApi): void {
     if (phase !== "installing") setDownload({ phase: "idle", downloadedVersion: version });
   });
   bridge.onUpdateError((error) => {
-    setDownload({ phase: "idle", error });
+    // It can also be a check's or a rollback's.
+    if (getDownload().phase !== "idle") setDownload({ phase: "idle", error });
     track(MixpanelEvent.DesktopAutoUpdateFailure, { errorMessage: error });
   });
   bridge.onUpdateErrorLogged((errorId) => setDownload({ errorId }));
