@@ -245,8 +245,15 @@ test("reports a failed install, and takes neither a finished download nor a fail
   expect(title()).toBe("Update failed");
 });
 
-test("the block hides the offer of an update, but nothing that the user asked for in the menu", async () => {
-  const { feed, notify } = await openPage();
+test("the block hides the offer of an update, but no rollback, which says there what it cancels", async () => {
+  const target = { version: "4.0.3", installedAt: "2026-01-05T10:00:00Z" };
+  const { feed, notify } = await openPage({
+    getVersionInfo: async () => ({ current: "4.0.4", previous: target, allPrevious: [target] }) as never,
+  });
+  const { sharedStore } = await import("../stores/sharedStore");
+  const { uploadQueueAtom } = await import("../stores/uploadQueueState");
+  const upload = { id: "u", source: "local", status: "processing", progress: 60, waitsFor: "file" };
+  await act(async () => sharedStore.set(uploadQueueAtom, [upload as UploadQueueItem]));
   feed.latest = NEWER;
   await pass(600_000);
   expect(title()).toBe("Update required");
@@ -254,6 +261,8 @@ test("the block hides the offer of an update, but nothing that the user asked fo
   expect(title()).toBe("Update required");
   await notify("onShowRollbackDialog");
   expect(title()).toBe("Rollback version");
+  const dialog = [...document.querySelectorAll("[role=dialog]")].at(-1);
+  expect(dialog?.textContent).toContain("This cancels an upload that is at 60%.");
 });
 
 test("a rollback asks before it ends a presentation, and none can start until the app has restarted", async () => {

@@ -14,6 +14,7 @@ import { Badge } from "../../ui/Badge";
 import { Button } from "../../ui/Button";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../ui/Dialog";
 import { Progress } from "../../ui/Progress";
+import { LossNote } from "../gate/UpdateRequiredView";
 import { rollBack } from "./rollback";
 import { restartLossAtom, rollbackAtom } from "./updateState";
 
@@ -33,23 +34,27 @@ interface RollbackDialogProps {
 }
 
 export function RollbackDialog({ open, ...props }: RollbackDialogProps) {
-  // Above the gate, but never above the question about what would end.
-  const isAsking = useAtomValue(restartLossAtom) !== null;
+  // Above the gate, but never above the question that a restart would ask.
+  const willAsk = useAtomValue(restartLossAtom) !== null;
   return (
     <Dialog open={open} onOpenChange={props.onClose}>
       <DialogContent
         hideCloseButton
         aria-describedby={undefined}
-        className={isAsking ? "max-w-md" : "z-gate max-w-md"}
+        className={willAsk ? "max-w-md" : "z-gate max-w-md"}
       >
-        <RollbackContent {...props} />
+        <RollbackContent {...props} willAsk={willAsk} />
       </DialogContent>
     </Dialog>
   );
 }
 
 /** Mounted each time the dialog opens. */
-function RollbackContent({ bridge, onClose }: Pick<RollbackDialogProps, "bridge" | "onClose">) {
+function RollbackContent({
+  bridge,
+  onClose,
+  willAsk,
+}: Omit<RollbackDialogProps, "open"> & { willAsk: boolean }) {
   const rollback = useAtomValue(rollbackAtom);
   const [info, setInfo] = useState<VersionInfo>();
   const [loadError, setLoadError] = useState<string>();
@@ -84,6 +89,7 @@ function RollbackContent({ bridge, onClose }: Pick<RollbackDialogProps, "bridge"
       ) : (
         <>
           {info && <Target entry={target} />}
+          {target && !willAsk && <LossNote />}
           <DialogFooter>
             <Button variant="outline" onClick={onClose}>
               {target ? "Cancel" : "Close"}

@@ -41,8 +41,11 @@ export function UpdateRequiredView({ state }: { state: UpdateGateState }) {
   );
 }
 
-/** The gate waits for whatever goes on, but an upload may also rest until its drive is back. */
-function LossNote() {
+/**
+ * In place of the question, which the gate would cover. The gate waits for whatever goes on, but an upload may also rest
+ * until its drive is back.
+ */
+export function LossNote() {
   const loss = useAtomValue(lossAtom);
   return loss && <p className="text-ink-muted">{lossText(loss)}</p>;
 }
