@@ -1,4 +1,4 @@
-import type { StreamingStatus } from "../../src/shared/streamingStatus";
+import { JOIN_TIMEOUT_TEXT, type StreamingStatus } from "../../src/shared/streamingStatus";
 import { selectedSourceAnalyticsProps } from "../analytics/damPublishProps";
 import { type LivePublishEndReason, normalizeEndReason } from "../analytics/mediaAnalytics";
 import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishFailures";
@@ -27,8 +27,10 @@ const STOP_AGAIN_TEXT = "Press Stop presenting to try again.";
 const LASTING_FAULT_TEXT = "If it keeps happening, contact support.";
 
 /** What the gateway says when a stop and a start overlap. 426 is its code for a room that isn't there. */
-const JANUS_RACE =
-  /no such room|timeout waiting for room join|error setting ice locally|code:\s*426\b|\w\(426\)\w/i;
+const JANUS_RACE = /no such room|error setting ice locally|code:\s*426\b|\w\(426\)\w/i;
+
+/** Of a failed start, the desktop process returns only the text. */
+const isJanusRace = (text: string) => text.includes(JOIN_TIMEOUT_TEXT) || JANUS_RACE.test(text);
 
 /** A start that has its seat is live by then, or hardly ever. */
 const SEATED_START_MS = 3_000;
@@ -224,9 +226,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
       const isOvertaken = isLive && starting !== undefined;
       // Nothing is lost by a failed start then: it is live all the same, or about to be.
       const isHarmless =
-        !isLive &&
-        JANUS_RACE.test(text) &&
-        (starting !== undefined || sharedStore.get(isJanusPublishingAtom));
+        !isLive && isJanusRace(text) && (starting !== undefined || sharedStore.get(isJanusPublishingAtom));
       if (!isOvertaken && !isHarmless && isWorthShowing(error)) {
         const nextStep = isLive ? STOP_AGAIN_TEXT : START_AGAIN_TEXT;
         deps.showError(`Failed to toggle stream: ${text}`, `${nextStep} ${LASTING_FAULT_TEXT}`);

@@ -30,7 +30,10 @@ export class StartCancelled extends Error {
 
 export const joinTimeout = () => new PublishError("join_timeout", JOIN_TIMEOUT_TEXT);
 
-/** The engine and the system throw plain errors, which only their texts tell apart. */
+/**
+ * For the texts of the engine and the gateway. Today these can match only the last row: the app's own failures carry
+ * their code.
+ */
 const CODES_BY_TEXT: [text: RegExp, code: PublishFailureCode][] = [
   [/native addon not available/i, "native_unavailable"],
   [/janus url missing/i, "config_error"],

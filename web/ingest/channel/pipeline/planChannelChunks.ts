@@ -5,6 +5,7 @@ import { assignPreroll, closedGopKeyframes } from "../../../media/chunks/preroll
 import { isH264Fourcc, isHevcFourcc } from "../../../media/container/fourcc";
 import { sampleBytesBetween } from "../../../media/container/sampleTable";
 import type { TopLevelAtom } from "../../../media/container/scanTopLevelAtoms";
+import { noVideoTrack } from "../../../media/container/sourceAnalysisError";
 import type { ChannelSegment } from "./channelPlaylists";
 import type { PipelineRun } from "./PipelineRun";
 import {
@@ -53,7 +54,7 @@ export async function planChannelChunks(
     (merged) => wanted === "transcode" || !isOversized(merged),
   );
   const last = chunks.at(-1);
-  if (!last) throw new Error("No video track found in moov atom");
+  if (!last) throw noVideoTrack("No video track found in moov atom");
   if (chunks !== planned) {
     run.log(
       `Tail: the last ${durations.at(-1)?.toFixed(2)}s chunk is under the ${endpointSeconds}s endpoint segment (the packager would discard it) — folded into chunk ${last.index} (${last.duration.toFixed(2)}s)`,
