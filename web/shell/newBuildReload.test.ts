@@ -47,6 +47,9 @@ test("an idle page that keeps missing a module of its own build is loaded anew o
     const { log, watch } = open({ deployed: "b1", blocker, reloadedFor });
     await watch.checkMissing();
     await watch.checkMissing();
+    await watch.check();
+    await watch.checkMissing();
+    await watch.checkMissing();
     expect(log).toEqual([]);
     await watch.checkMissing();
     expect(log).toEqual(expected);

@@ -1,7 +1,7 @@
 const RECHECK_MS = 5_000;
 /** Stands for a newer build where only a missing module tells of it. */
 const MISSING_MODULE_BUILD = "chunk-missing";
-/** Pages and their parts are tried more often. A content blocker can refuse analytics, which is tried once. */
+/** Between two checks. One missing part is reported several times; a blocked analytics script once. */
 const TOLERATED_MISSES = 2;
 
 export interface NewBuildReloadOptions<Blocker extends string> {
@@ -50,6 +50,7 @@ export function createNewBuildReload<Blocker extends string>(options: NewBuildRe
 
   return {
     async check(): Promise<void> {
+      misses = 0;
       if (pending !== null) return;
       const deployed = await options.fetchDeployedBuildId();
       if (deployed && deployed !== options.ownBuildId) declare(deployed);
