@@ -46,6 +46,7 @@ interface DAMVideoPlayerProps {
   isMuted: boolean;
   /** Shows the seek bar of a file, provided that the viewer may see one. */
   showOverlay?: boolean;
+  /** Whether there may be a seek bar. Whether the viewer may use it is `controllerReadOnly`. */
   canControlDAM?: boolean;
   controllerDisabled?: boolean;
   controllerReadOnly?: boolean;

@@ -29,6 +29,7 @@ export function readStoredFileBufferMode(): FileBufferMode | null {
 /** From the link that opened the page, which is read before the page knows its user. A change of user leaves it. */
 const linkFileBufferModeAtom = atom<FileBufferMode | null>(null);
 const storedFileBufferModeAtom = atom(readStoredFileBufferMode());
+/** This browser's choice. Only the page's link writes here, which stores nothing; a choice is `storeFileBufferMode`. */
 export const localFileBufferModeAtom = atom(
   (get) => get(linkFileBufferModeAtom) ?? get(storedFileBufferModeAtom) ?? DEFAULT_FILE_BUFFER_MODE,
   (_get, set, mode: FileBufferMode) => set(linkFileBufferModeAtom, mode),

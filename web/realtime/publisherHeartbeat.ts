@@ -63,7 +63,7 @@ function holdBeats(): () => void {
   };
 }
 
-/** For each place that publishes. It holds the ticker while it is live; beats are sent only with a seat. */
+/** For each place that publishes, while it is live. It only holds the ticker: `sendPublisherHeartbeats` keeps the seat. */
 export function usePublisherHeartbeat({ isStreaming }: { isStreaming: boolean }): void {
   useEffect(() => (isStreaming ? holdBeats() : undefined), [isStreaming]);
 }

@@ -142,7 +142,10 @@ export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions
     await engine.seekTo(position);
   }
 
-  /** Moves a file between real-time and buffered delivery, keeping its position. Returns whether it did. */
+  /**
+   * Moves a file between real-time and buffered delivery, keeping its position. Returns whether it did. No screen offers it
+   * yet.
+   */
   return async function switchMode(
     mode: FileMode,
     knownKey?: string,

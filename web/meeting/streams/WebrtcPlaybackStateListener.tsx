@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { followPlaybackStates } from "./playbackStateListener";
 
-/** Follows the real-time files of a meeting. Its connection has begun with that before the interface is there. */
+/** Follows the real-time files of a meeting, as `streamsConnection.ts` already does before the interface is there. */
 function useWebrtcPlaybackStateListener(meetingId: string): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another meeting has other rooms
   useEffect(followPlaybackStates, [meetingId]);

@@ -62,7 +62,7 @@ const LISTED_FOR_MS = 30_000;
 /** A presenting user, as the list of participants has them. */
 interface PublisherRecord extends ParticipantRecord {
   type: "publisher";
-  /** In milliseconds of `Date.now()`, from when this page first heard of them. */
+  /** In milliseconds of `Date.now()`. Nothing reads it: the record goes with its presentation. */
   expiresAt: number;
 }
 

@@ -50,7 +50,7 @@ interface PlaybarInput {
   seekTarget: number | null;
   /** Of a seek that waits for its playlist, or for what a channel will hold. */
   deferredPlaybarSeek: number | null;
-  /** Where the playlist of a part begins in the file. */
+  /** Where the playlist of a part begins in the file. Always null: what viewers play has the file's own times. */
   progressiveAnchor: { seekTime: number; localPos: number } | null;
   hasFullPlaylist: boolean;
   vodMode: boolean;

@@ -30,7 +30,10 @@ export interface DAMStreamData {
   videoTime?: number;
   /** Server time of `videoTime`, in milliseconds. */
   updatedAt?: number;
-  /** Where a file that was still being uploaded had `videoTime` in its playlist. */
+  /**
+   * Where a file that was still being uploaded had `videoTime` in its playlist. Nothing reads it: the playlists that
+   * viewers play have the file's own times.
+   */
   localPlaylistPosition?: number;
   isLooping?: boolean;
   mode?: PlaybackMode;
@@ -144,6 +147,8 @@ export class DAMClient extends LoggedEventEmitter<DAMClientEvents> {
   get isVODMode(): boolean {
     return this.damStreamData.isVODMode === true;
   }
+
+  // The next two are read from `damPlaybackStateAtom`. The client tells of no change of theirs: subscribe there.
 
   /** The asset that the player has loaded, which lags behind the client's during a source change. */
   get playerAssetId(): string | undefined {

@@ -9,6 +9,9 @@ export function registerOwnRoomIdGetter(getRoomId: RoomIdGetter): () => void {
   return () => void getters.delete(getRoomId);
 }
 
-/** Whether a notice about a room is meant for another publisher of this page. */
+/**
+ * Whether a notice about a room is meant for another publisher of this page. What a refusal ends is up to `heldSeat.ts`,
+ * which ignores any other room than its own.
+ */
 export const isRoomOwnedByOtherLocalPublisher = (roomId: string, ownRoomId: string | undefined): boolean =>
   roomId !== ownRoomId && [...getters].some((getRoomId) => getRoomId() === roomId);

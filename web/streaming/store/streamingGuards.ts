@@ -45,7 +45,7 @@ export function beginStreamingReset(): () => void {
   return () => sharedStore.set(resetsAtom, (all) => all.filter((one) => one !== reset));
 }
 
-/** On the clock of `performance.now()`. */
+/** On the clock of `performance.now()`. It only decides whether a refusal is logged as the page's own doing. */
 let selfReleaseDeadline = 0;
 
 /** The service reports an end that this page may have caused itself. It can refuse the seat for that a moment later. */

@@ -13,7 +13,7 @@ export interface UpdateState {
   showRollbackDialog: boolean;
   showUpdateNotification: boolean;
   showLatestVersionNotification: boolean;
-  /** The user sent the running download to the background; the dialog comes back when it ends. */
+  /** The download runs in the background. The dialog comes back when it is done, after a failure with the next offer. */
   isBackgroundDownload: boolean;
   updateInfo: UpdateInfo | null;
   isManualCheck: boolean;

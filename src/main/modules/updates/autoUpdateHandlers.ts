@@ -42,7 +42,7 @@ export function setUpdatePreferences(preferences: Partial<UpdatePreferences>): v
   records.setUpdatePreferences(preferences);
 }
 
-/** The window that hears of updates is the main window. */
+/** The window that hears of updates is the main window, which `mainWindow.ts` has set when it opened it. */
 export function updateMainWindow(window: BrowserWindow): void {
   if (window !== Windows.getMainWindow()) Windows.setMainWindow(window);
 }

@@ -64,7 +64,7 @@ export class BufferedPreview {
   readonly video: HTMLVideoElement;
   private deferred: DeferredSeek | undefined;
   private bufferingTimer: ReturnType<typeof setTimeout> | undefined;
-  /** A second of the playlist is a second of the file. Any other anchor would show wrong times. */
+  /** Shifts nothing: the playlist has the file's own times. */
   private anchor: PreviewSeekAnchor | null = null;
   /** What the upload was sent to last. */
   private uploadSeek: ReturnType<ProgressiveSeek> | undefined;
