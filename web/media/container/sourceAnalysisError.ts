@@ -53,5 +53,6 @@ export function toSourceAnalysisError(error: unknown): SourceAnalysisError {
   if (isSourceAnalysisError(error)) return error;
   const detail = errorMessage(error);
   if (isUnreadableFile(error)) return new SourceAnalysisError(UNREADABLE_FILE_TEXT, detail);
+  if (detail.startsWith("No video track")) return noVideoTrack(detail);
   return new UnsupportedFormatError(UNSUPPORTED_FORMAT_TEXT, detail);
 }
