@@ -35,7 +35,7 @@ export function Avatar({ name, colorKey, color, size = 32, children, className }
         } as CSSProperties
       }
     >
-      {children ?? (Array.from(name?.trim() ?? "")[0] ?? "?").toUpperCase()}
+      {children || (Array.from(name?.trim() ?? "")[0] ?? "?").toUpperCase()}
     </span>
   );
 }
