@@ -14,6 +14,7 @@ import {
   drmEntitledAtom,
   protectionSyncedAtom,
 } from "../../../policy/securityState";
+import { localFileRecordsAtom } from "../../../stores/localFiles";
 import { NO_PROGRESS } from "../../../stores/mediaPackageProgress";
 import { ownPresentationAtom } from "../../../stores/meetingRoomState";
 import { type SelectedSource, selectedSourceAtom } from "../../../stores/selectedSource";
@@ -34,6 +35,7 @@ import { HttpStatusError } from "../transport/retryAsync";
 import { PlanLockedError } from "../transport/verifyUpload";
 import { cleanupOnBufferModeSwitch } from "./cleanupOnBufferModeSwitch";
 import { UploadQueueProcessor } from "./UploadQueueProcessor";
+import { UNSENT_REMOVALS_KEY } from "./unsentRemovals";
 import { uploadQueue } from "./uploadQueue";
 
 let processor: UploadQueueProcessor;
@@ -352,6 +354,21 @@ it("uploads it all the same once its row is pressed", async () => {
   uploadQueue.press(id);
   await settle();
   expect([starts.length, find(id).waitsFor]).toEqual([1, undefined]);
+});
+
+it("uploads a film at once whose first half an earlier page has left on air", async () => {
+  checkFileExists.mockResolvedValue({ exists: true, transcodingStatus: "processing" });
+  const half = { s3Key: "uploads/half.mp4", name: "a.mp4", uploadedAt: 1, isPrepared: false };
+  sharedStore.set(localFileRecordsAtom, [half]);
+  localStorage.setItem(
+    UNSENT_REMOVALS_KEY,
+    JSON.stringify([{ owner: "iris", s3Key: "half", isRemoved: false }]),
+  );
+  await add("b.mp4");
+  await add("a.mp4");
+  expect(starts).toEqual(["a.mp4@0"]);
+  localStorage.clear();
+  sharedStore.set(localFileRecordsAtom, []);
 });
 
 it("takes no upload of this page for another one's when the page has been away", async () => {

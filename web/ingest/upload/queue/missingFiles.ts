@@ -9,6 +9,7 @@ import { type UploadQueueItem, uploadsAtom } from "../../../stores/uploadQueueSt
 import { ReadGrant } from "../resume/ReadGrant";
 import { createRangeFile } from "../resume/resumeBufferedUploadItem";
 import { isSameGrantedFile } from "../resume/resumeRecord";
+import { isLeftBehind } from "./unsentRemovals";
 import { uploadQueue } from "./uploadQueue";
 
 const FIRST_PAUSE_MS = 1_000;
@@ -55,7 +56,7 @@ export function followMissingFiles(): () => void {
 export async function isBusyElsewhere(fileName: string): Promise<boolean> {
   try {
     const { exists, transcodingStatus } = await damApi.checkFileExists(fileName);
-    return exists && transcodingStatus === "processing";
+    return exists && transcodingStatus === "processing" && !isLeftBehind(fileName);
   } catch (error) {
     if (mayPass(error)) throw error;
     return false;

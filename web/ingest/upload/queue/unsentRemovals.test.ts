@@ -7,7 +7,13 @@ import { userCell } from "../../../stores/identityState";
 import { ownPresentationAtom } from "../../../stores/meetingRoomState";
 import { sharedStore } from "../../../stores/sharedStore";
 import { currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG } from "../../../stores/workspaceState";
-import { beginRemoval, followUnsentRemovals, sendLastRemovals, unsentRemovalNames } from "./unsentRemovals";
+import {
+  beginRemoval,
+  followUnsentRemovals,
+  sendLastRemovals,
+  UNSENT_REMOVALS_KEY,
+  unsentRemovalNames,
+} from "./unsentRemovals";
 import { uploadQueue } from "./uploadQueue";
 
 const signIn = (id: string) => sharedStore.set(userCell, { id, email: `${id}@example.com` });
@@ -73,6 +79,16 @@ it("gives up half a film that has outlived its page once it is off the air", asy
   expect(await visit(onAir)).toEqual([]);
   expect(await visit(onAir, null)).toEqual(["half"]);
   expect(await visit(null)).toEqual(["half"]);
+});
+
+it("gives up what another tab leaves behind while this one is open", async () => {
+  const cancel = vi.spyOn(damApi, "cancelUpload").mockClear().mockResolvedValue({});
+  sharedStore.set(ownPresentationAtom, null);
+  const stop = followUnsentRemovals();
+  await sendLastRemovals([], { onAir: [{ s3Key: "half" }] });
+  window.dispatchEvent(new StorageEvent("storage", { key: UNSENT_REMOVALS_KEY }));
+  await vi.waitFor(() => expect(cancel.mock.calls.map(([{ s3Key }]) => s3Key)).toEqual(["half"]));
+  stop();
 });
 
 it("sends them after a while where no event channel tells what is on air", async () => {

@@ -1,21 +1,20 @@
 import * as z from "zod/mini";
 import { damApi } from "../../../api/damApi";
 import { isForbiddenOrNotFound } from "../../../api/errors";
-import { delay } from "../../../lib/delay";
-import { streamNameFromFile } from "../../../lib/fileNames";
+import { isSameName, streamNameFromFile } from "../../../lib/fileNames";
 import { mayPass, retryInBackground } from "../../../lib/retry";
 import { browserStorage } from "../../../platform/browserStorage";
 import { currentUserIdAtom } from "../../../stores/identityState";
+import { localFileRecordsAtom } from "../../../stores/localFiles";
 import { isOwnPresentationKnownAtom } from "../../../stores/meetingRoomState";
 import { isFileOnAirAtom } from "../../../stores/presentation";
 import { atom, followAtom, sharedStore, untilTrue } from "../../../stores/sharedStore";
+import { untilOwnPresentationKnown } from "../../ownPresentation";
 import { uploadOwnerAtom } from "../resume/resumeRecord";
 
 /** Survives a sign-out. */
 export const UNSENT_REMOVALS_KEY = "tessavon-unsent-removals";
 const LIMIT = 100;
-/** Some networks let no event channel through, which would tell what is on air. */
-const LIST_LIMIT_MS = 30_000;
 
 /** Without the film's name, which the next person at this computer could read. */
 const UnsentRemoval = z.object({
@@ -91,6 +90,14 @@ export function postponeRemoval(s3Key: string): void {
 export const unsentRemovalNames = (): ReadonlySet<string> =>
   new Set(readUnsent().flatMap(({ isRemoved, s3Key }) => (isRemoved ? [streamNameFromFile(s3Key)] : [])));
 
+/** Whether an earlier page has left half a film of this name, which the service still takes for a running upload. */
+export function isLeftBehind(name: string): boolean {
+  const left = new Set(readUnsent().map(({ s3Key }) => streamNameFromFile(s3Key)));
+  return sharedStore
+    .get(localFileRecordsAtom)
+    .some((film) => isSameName(film.name, name) && left.has(streamNameFromFile(film.s3Key)));
+}
+
 /**
  * For a page that goes, or whose person signs out. Unfinished uploads are given up with it. What the service doesn't
  * confirm is sent again once the same person is back, and so is what stays for now as it is on air.
@@ -120,19 +127,29 @@ export async function sendLastRemovals(
   );
 }
 
-/** Sends what the service never heard of, whenever its person signs in. Returns the function that ends this. */
+/**
+ * Sends what the service never heard of, whenever its person signs in or another tab leaves something. Returns the
+ * function that ends this.
+ */
 export function followUnsentRemovals(): () => void {
   let sending = new AbortController();
-  const unfollow = followAtom(uploadOwnerAtom, (current) => {
+  const sendAll = () => {
     sending.abort();
     sending = new AbortController();
     const { signal } = sending;
+    const current = sharedStore.get(uploadOwnerAtom);
     for (const removal of readUnsent()) {
       if (removal.owner === current) void sendAgain(removal, signal);
     }
-  });
+  };
+  const onStorage = ({ key }: StorageEvent) => {
+    if (key === UNSENT_REMOVALS_KEY) sendAll();
+  };
+  const unfollow = followAtom(uploadOwnerAtom, sendAll);
+  window.addEventListener("storage", onStorage);
   return () => {
     unfollow();
+    window.removeEventListener("storage", onStorage);
     sending.abort();
   };
 }
@@ -141,7 +158,7 @@ async function sendAgain(removal: UnsentRemoval, signal: AbortSignal): Promise<v
   const { s3Key, isRemoved } = removal;
   const isOffAirAtom = atom((get) => get(isOwnPresentationKnownAtom) && !get(isFileOnAirAtom)(s3Key));
   const send = async () => {
-    await Promise.race([untilTrue(isOwnPresentationKnownAtom, signal), delay(LIST_LIMIT_MS, signal)]);
+    await untilOwnPresentationKnown(signal);
     if (sharedStore.get(isFileOnAirAtom)(s3Key)) {
       // The presenter has put it on air since, from another page.
       if (isRemoved) return;
