@@ -3,6 +3,7 @@ import { syncMediaPackageChannels } from "../../ingest/channel/queue/mediaPackag
 import { fileEvents } from "../../realtime/events/files";
 import { hear } from "../../realtime/hear";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { currentOrganizationIdAtom, isWorkspaceKnownAtom } from "../../stores/workspaceState";
 import { useDamSocketMessages } from "../files/useDamSocketMessages";
@@ -16,11 +17,12 @@ export function useMediaPackageChannelRefresh(isWanted: boolean): void {
   const organizationId = useAtomValue(currentOrganizationIdAtom);
 
   const presentedId = useAtomValue(activeDamAssetIdAtom);
+  const ownPresentedId = useAtomValue(ownPresentationAtom)?.assetId;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another organisation has other channels, and a presentation that is resumed after a reload may have lost its ingest.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another organisation has other channels, a presentation that is resumed after a reload may have lost its ingest, and the end of one frees what its page has left behind.
   useEffect(() => {
     if (enabled) sync();
-  }, [enabled, organizationId, presentedId]);
+  }, [enabled, organizationId, presentedId, ownPresentedId]);
 
   useEffect(() => {
     if (enabled) return hear(fileEvents, { "mp-channels-changed": sync });

@@ -5,6 +5,7 @@ import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { extractPoster } from "../../../media/thumbnails/poster";
 import { drmEnforcedAtom, drmEntitledAtom } from "../../../policy/securityState";
 import { heldRoomAtom } from "../../../stores/activityState";
+import { ownPresentationAtom } from "../../../stores/meetingRoomState";
 import { type PipelineState, pipelineStatesAtom } from "../../../stores/presentation";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import { runSignOutCleaners } from "../../../stores/signOutCleaners";
@@ -373,6 +374,20 @@ test("a channel that a page could not release as it went is released by the next
   await expectState(["slow error"], 1);
   updateMediaPackageQueue(() => []);
   vi.mocked(mediaPackageApi.releaseChannel).mockImplementation(async (id) => void held.delete(id));
+  await syncMediaPackageChannels({ force: true });
+  await expectState([], 0);
+});
+
+test("a channel that viewers still see is released once it is off the air", async () => {
+  await add("slow");
+  await expectState(["slow ingesting"], 1);
+  sharedStore.set(ownPresentationAtom, { roomId: "1", assetId: "mp-slow" });
+  void abandonUnfinishedChannels("mp-slow");
+  updateMediaPackageQueue(() => []);
+  locks.clear();
+  await syncMediaPackageChannels({ force: true });
+  await expectState(["slow error"], 1);
+  sharedStore.set(ownPresentationAtom, null);
   await syncMediaPackageChannels({ force: true });
   await expectState([], 0);
 });

@@ -13,6 +13,7 @@ import { probeMp4Duration } from "../../../media/container/describeSourceMedia";
 import { extractPoster } from "../../../media/thumbnails/poster";
 import { getDesktopBridge } from "../../../platform/getDesktopBridge";
 import { drmAtStartAtom } from "../../../policy/securityState";
+import { isFileOnAirAtom } from "../../../stores/presentation";
 import { sharedStore } from "../../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../../stores/signOutCleaners";
 import { noteUploadedVersion, uploadedVersionOfAtom } from "../../../stores/uploadedVersions";
@@ -29,6 +30,7 @@ import { DamType } from "../../../stores/vocabulary";
 import { currentOrganizationIdAtom } from "../../../stores/workspaceState";
 import { deselectSource, explainWithdrawal, offerSource, type SourceTest } from "../../../streaming/sources";
 import { toast } from "../../../ui/toast";
+import { untilOwnPresentationKnown } from "../../ownPresentation";
 import {
   adjustMediaPackageChannelCount,
   countUsedMediaPackageSlots,
@@ -150,12 +152,16 @@ export function protectUnfinishedChannels(
   return begunAnew;
 }
 
-/** For a page that is going: its requests must outlive it. */
+/**
+ * For a page that is going: its requests must outlive it. The spared channel is on air, and a later page releases it once
+ * that has ended.
+ */
 export function abandonUnfinishedChannels(sparedChannelId: string | null): Promise<unknown> {
-  const released = unfinishedItems(sparedChannelId).map(async ({ abortController, channelId }) => {
+  const released = unfinishedItems(null).map(async ({ abortController, channelId }) => {
+    if (channelId) noteAbandoned(channelId);
+    if (channelId === sparedChannelId) return;
     abortController?.abort();
     if (!channelId) return;
-    noteAbandoned(channelId);
     return mediaPackageApi.releaseChannel(channelId, true);
   });
   return Promise.allSettled(released);
@@ -221,10 +227,13 @@ async function listChannels() {
   }
 }
 
-/** Releases what an earlier page could not as it went, and returns the other channels. */
+/** Releases what an earlier page could not as it went, unless viewers still see it, and returns the other channels. */
 async function releaseAbandoned(channels: MediaPackageChannel[]): Promise<MediaPackageChannel[]> {
-  const isHeld = async ({ channelId }: MediaPackageChannel) =>
-    !wasAbandoned(channelId) || !(await releaseChannel(channelId));
+  const isHeld = async ({ channelId }: MediaPackageChannel) => {
+    if (!wasAbandoned(channelId)) return true;
+    await untilOwnPresentationKnown();
+    return sharedStore.get(isFileOnAirAtom)(channelId) || !(await releaseChannel(channelId));
+  };
   const held = await Promise.all(channels.map(isHeld));
   return channels.filter((_, index) => held[index]);
 }
@@ -334,7 +343,7 @@ function mergeChannels(
 ): MediaPackageItem[] {
   const kept = items.flatMap((item) => {
     const channel = channels.find(({ channelId }) => channelId === item.channelId);
-    if (!channel) return item.status === "ready" ? [] : [item];
+    if (!channel) return item.status === "ready" || wasAbandoned(item.channelId ?? "") ? [] : [item];
     const { thumbnailUrl } = channel;
     const isNewer = thumbnailUrl && thumbnailUrl !== item.thumbnailUrl && !isMadeInPage(item.thumbnailUrl);
     return [isNewer ? { ...item, thumbnailUrl } : item];
