@@ -22,6 +22,7 @@ import { sharedStore } from "../../../stores/sharedStore";
 import {
   mediaPackageQueueAtom,
   type ResumeState,
+  type UploadFile,
   type UploadQueueItem,
   uploadOutageAtom,
   uploadQueueAtom,
@@ -31,6 +32,7 @@ import { toast } from "../../../ui/toast";
 import { Upload } from "../engine/Upload";
 import { DrmUploadError } from "../engine/UploadedRendition";
 import { UploadStalledError } from "../engine/uploadWatchdog";
+import { ReadGrant } from "../resume/ReadGrant";
 import { HttpStatusError } from "../transport/retryAsync";
 import { PlanLockedError } from "../transport/verifyUpload";
 import { cleanupOnBufferModeSwitch } from "./cleanupOnBufferModeSwitch";
@@ -57,11 +59,20 @@ const engine = {
 /** Lets promises settle. */
 const settle = () => vi.advanceTimersByTimeAsync(0);
 const secondsPass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1_000);
-const add = async (fileName: string) => {
-  const file = new File(["x"], fileName);
+const add = async (fileName: string, file: UploadFile = new File(["x"], fileName)) => {
   const id = uploadQueue.addToQueue({ source: "local", fileName, file });
   await settle();
   return id;
+};
+const unreadableError = new DOMException("The drive is away", "NotFoundError");
+/** On a drive that is away, until it is back. */
+const fileOnDrive = (name: string) => {
+  const drive = { isAway: true };
+  const read = async () => {
+    if (drive.isAway) throw unreadableError;
+    return new ArrayBuffer(1);
+  };
+  return { drive, file: { name, size: 1, type: "", slice: () => ({ arrayBuffer: read }) } };
 };
 const find = (id: string) => uploadQueue.getItemById(id) as UploadQueueItem;
 /** As the engine does it: the run has ended while the processor still asks why. */
@@ -136,6 +147,12 @@ it.each<[rule: string, failures: Failure[], starts: string, first: Partial<Uploa
     "a@1 a@3 a@3 a@4",
     {},
   ],
+  [
+    "leaves a film that can be read only in part",
+    times(5, unreadableError),
+    "a@1 a@3 a@7 a@15 b@15",
+    { waitsFor: "press" },
+  ],
   ["leaves a film after five faults", times(5, broken), "a@1 a@3 a@7 a@15 b@15", { waitsFor: "press" }],
 ])("%s", async (_rule, failures, later, first) => {
   const id = await add("a");
@@ -162,14 +179,13 @@ it.each([
 });
 
 it("refuses a film when it is added, and in the desktop app names the other way", async () => {
-  const unreadableError = new DOMException("moved", "NotFoundError");
   engine.check
     .mockResolvedValueOnce()
     .mockRejectedValueOnce(unsupported)
     .mockRejectedValueOnce(unreadableError);
   vi.stubGlobal("desktopAPI", {});
   const track = vi.spyOn(mixpanelService, "track").mockReturnValue();
-  const [, refused, unreadable] = [await add("a"), await add("b"), await add("c")];
+  const [, refused, unreadable] = [await add("a"), await add("b"), await add("c", fileOnDrive("c").file)];
   expect(find(refused)).toMatchObject({
     status: "failed",
     error: "Export it as MP4 or MOV.\nYou can also present it in real time.",
@@ -318,24 +334,33 @@ it("goes on with an upload that the service can't protect, whatever is on air", 
 });
 
 it("waits for a file that can't be read, while others go on", async () => {
-  const id = await add("a.mp4");
-  let isAway = true;
-  const read = async () => {
-    if (isAway) throw new DOMException("The drive is away", "NotFoundError");
-    return new ArrayBuffer(1);
-  };
-  const file = { name: "a.mp4", size: 1, type: "", slice: () => ({ arrayBuffer: read }) };
-  uploadQueue.updateItem(id, { file });
+  const { drive, file } = fileOnDrive("a.mp4");
+  const id = await add("a.mp4", file);
   const other = await add("b.mp4");
-  await processor.onError(new DOMException("", "NotFoundError"), 0);
+  await processor.onError(unreadableError, 0);
   await secondsPass(60);
   expect([find(id).waitsFor, starts.at(-1)]).toEqual(["file", "b.mp4@0"]);
-  isAway = false;
+  drive.isAway = false;
   await secondsPass(30);
   expect(find(id).waitsFor).toBeUndefined();
   uploadQueue.tell(other, { type: "completed" });
   await settle();
   expect(starts.at(-1)).toMatch("a.mp4");
+});
+
+it("says so when a file was exported anew while it couldn't be read", async () => {
+  const { file } = fileOnDrive("a.mp4");
+  const id = await add("a.mp4", file);
+  const source = { path: "/a.mp4", size: 1, mtimeMs: 1 };
+  vi.spyOn(ReadGrant, "find").mockReturnValue({ source } as ReadGrant);
+  vi.stubGlobal("desktopAPI", { files: { stat: async () => ({ ...source, mtimeMs: 2 }) } });
+  await processor.onError(unreadableError, 0);
+  expect(toast.error).not.toHaveBeenCalled();
+  await secondsPass(1);
+  expect(find(id)).toMatchObject({ status: "failed", isChanged: true });
+  expect(toast.error).toHaveBeenCalledOnce();
+  vi.mocked(ReadGrant.find).mockRestore();
+  vi.unstubAllGlobals();
 });
 
 it("doesn't upload a film twice that another page uploads", async () => {

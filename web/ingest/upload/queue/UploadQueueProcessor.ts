@@ -1,6 +1,7 @@
 import { backoffMs } from "../../../lib/backoff";
 import { isSameName } from "../../../lib/fileNames";
 import { isFileRefusal } from "../../../media/chunks/ingestVerdict";
+import { FileChangedError } from "../../../media/container/sourceAnalysisError";
 import { drmActiveAtom, drmAtStartAtom, protectionSyncedAtom } from "../../../policy/securityState";
 import { onEachConnection } from "../../../realtime/socket";
 import { atom, sharedStore, untilTrue } from "../../../stores/sharedStore";
@@ -73,7 +74,7 @@ export class UploadQueueProcessor {
       sharedStore.sub(uploadQueueAtom, () => this.followList()),
       sharedStore.sub(wantedRunAtom, this.wake),
       onEachConnection(this.wake),
-      followMissingFiles(),
+      followMissingFiles((id) => this.tellStop(id, "changed", new FileChangedError())),
       stayAwakeForUploads(),
       keepUploadRecords(),
       followUnsentRemovals(),

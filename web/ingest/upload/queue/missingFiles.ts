@@ -1,7 +1,6 @@
 import { damApi } from "../../../api/damApi";
 import { backoffMs } from "../../../lib/backoff";
 import { mayPass } from "../../../lib/retry";
-import { FILE_CHANGED_TEXT } from "../../../media/container/sourceAnalysisError";
 import { isReadable } from "../../../media/container/sourceFile";
 import { getDesktopBridge } from "../../../platform/getDesktopBridge";
 import { atom, followAtom, sharedStore } from "../../../stores/sharedStore";
@@ -22,16 +21,16 @@ const isAnyMissingAtom = atom((get) => get(missingAtom).length > 0);
 
 /**
  * Looks for files that couldn't be read, and for uploads of other pages: neither a drive that is back nor a closed page
- * raises an event. Returns the stop function.
+ * raises an event. `onChanged` hears of each upload whose file was changed meanwhile. Returns the stop function.
  */
-export function followMissingFiles(): () => void {
+export function followMissingFiles(onChanged: (id: string) => void): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let looking = new AbortController();
   const lookAfterPause = (looks: number, { signal } = looking) => {
     timer = setTimeout(
       async () => {
         // On a drive that doesn't answer, several looks at once would keep the desktop process from reading any file.
-        for (const missing of sharedStore.get(missingAtom)) await lookFor(missing);
+        for (const missing of sharedStore.get(missingAtom)) await lookFor(missing, onChanged);
         if (!signal.aborted) lookAfterPause(looks + 1);
       },
       backoffMs(looks, FIRST_PAUSE_MS, MAX_PAUSE_MS),
@@ -63,7 +62,10 @@ export async function isBusyElsewhere(fileName: string): Promise<boolean> {
   }
 }
 
-async function lookFor({ id, file, fileName, waitsFor }: UploadQueueItem): Promise<void> {
+async function lookFor(
+  { id, file, fileName, waitsFor }: UploadQueueItem,
+  onChanged: (id: string) => void,
+): Promise<void> {
   if (waitsFor === "page") {
     if (!(await isBusyElsewhere(fileName).catch(() => true))) uploadQueue.tell(id, { type: "found" });
     return;
@@ -72,13 +74,18 @@ async function lookFor({ id, file, fileName, waitsFor }: UploadQueueItem): Promi
   const known = ReadGrant.find(id)?.source;
   const files = getDesktopBridge()?.files;
   const found = known && (await files?.stat(known.path).catch(() => null));
-  if (found && !isSameGrantedFile(known, found))
-    return uploadQueue.tell(id, { type: "stopped", why: "changed", error: FILE_CHANGED_TEXT });
+  // It can have been removed or picked again meanwhile.
+  const isListed = () => uploadQueue.getItemById(id)?.file === file;
+  if (!isListed()) return;
+  if (found && !isSameGrantedFile(known, found)) return onChanged(id);
   if (!(await isReadable(file))) {
     if (!found || !files) return;
     // The drive is back, but the browser doesn't take its file for the same one.
     const { name, type } = file;
-    uploadQueue.updateItem(id, { file: createRangeFile({ ...known, name, type }, files) });
+    const again = createRangeFile({ ...known, name, type }, files);
+    // Another program can still keep it to itself.
+    if (!(await isReadable(again)) || !isListed()) return;
+    uploadQueue.updateItem(id, { file: again });
   }
   uploadQueue.tell(id, { type: "found" });
 }

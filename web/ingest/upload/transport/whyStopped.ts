@@ -14,9 +14,11 @@ import { PlanLockedError } from "./verifyUpload";
 /** What the end of a run says about its file. The first rule that fits counts. */
 export async function whyStopped(error: unknown, file: Pick<UploadFile, "slice">): Promise<Stop> {
   if (error instanceof DrmUploadError) return mayPass(error.cause) ? "outage" : "refused";
-  if (isUnreadableFile(error)) return "file";
   if (error instanceof FileChangedError) return "changed";
-  if (error instanceof UploadStalledError && !(await isReadable(file))) return "file";
+  const isUnreadable = isUnreadableFile(error);
+  if ((isUnreadable || error instanceof UploadStalledError) && !(await isReadable(file))) return "file";
+  // Only a part of it can't be read: it would be found again at once, and take its turn from the others for ever.
+  if (isUnreadable) return "fault";
   // FFmpeg's own files come from the service. A 401 about the session may pass, too.
   if (isOutage(error) || mayPass(error) || error instanceof FfmpegUnavailableError) return "outage";
   return isFileRefusal(error) || error instanceof PlanLockedError ? "refused" : "fault";
