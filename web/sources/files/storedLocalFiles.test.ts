@@ -102,9 +102,13 @@ it("lists a film that is stored below those that were picked with it and still w
   expect(rows()).toEqual(["b.mov", "c.mov", "a.mov", ...former]);
 });
 
-it("removes one cut alone, with what was never finished before it", async () => {
+it.each([
+  ["with what was never finished before it", "failed", ["other", "new"]],
+  ["without what another computer still uploads", "processing", ["other", "new", "stuck"]],
+])("removes one cut alone, %s", async (_rule, transcodingStatus, kept) => {
+  vi.spyOn(damApi, "checkFileExists").mockResolvedValue({ exists: true, transcodingStatus });
   await removeLocalFile({ s3Key: "old", name: "Take  1.mov" });
-  expect(stored.map(({ s3Key }) => s3Key)).toEqual(["other", "new"]);
+  expect(stored.map(({ s3Key }) => s3Key)).toEqual(kept);
 });
 
 it("shows a picture that was made after the service had listed the file", () => {

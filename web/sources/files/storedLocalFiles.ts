@@ -37,8 +37,6 @@ const UNDO_MS = 8_000;
 
 const TAG = "[useLocalFileList]";
 
-const isOneOf = (keys: string[]) => isFileWith((key) => keys.some((one) => isSameStorageKey(key, one)));
-
 export const isLoadingLocalFilesAtom = atom(false);
 
 /** The storage key of the selected source, when that is an upload. */
@@ -48,17 +46,12 @@ export const selectedLocalAssetIdAtom = atom((get) => {
 });
 
 type NamedFile = Pick<LocalFileRecord, "s3Key" | "name">;
-interface Removal {
-  file: NamedFile;
-  /** Its own, and those of the leftovers that go with it. */
-  keys: string[];
-}
 
-/** Of a moment ago: "Undo" lists these files again. */
-const removalsAtom = atom<readonly Removal[]>([]);
+/** Removed a moment ago: "Undo" lists them again. */
+const removedFilesAtom = atom<readonly NamedFile[]>([]);
 export const isRemovedAtom = atom((get) => {
-  const removed = get(removalsAtom).flatMap(({ keys }) => keys);
-  return (s3Key: string): boolean => removed.some((key) => isSameStorageKey(key, s3Key));
+  const removed = get(removedFilesAtom);
+  return (s3Key: string): boolean => removed.some((file) => isSameStorageKey(file.s3Key, s3Key));
 });
 
 /** Newest first. */
@@ -185,29 +178,29 @@ const REMOVED_NOTICE = "removed-files";
 let undoTimer: ReturnType<typeof setTimeout> | undefined;
 
 /** From now on these removals can't be undone, or they have been. */
-function endUndo(ended: readonly Removal[]): void {
+function endUndo(ended: readonly NamedFile[]): void {
   if (ended.length === 0) return;
-  sharedStore.set(removalsAtom, (removals) => removals.filter((one) => !ended.includes(one)));
-  for (const key of ended.flatMap(({ keys }) => keys)) endRemoval(key);
+  sharedStore.set(removedFilesAtom, (removed) => removed.filter((one) => !ended.includes(one)));
+  for (const { s3Key } of ended) endRemoval(s3Key);
   showUndo();
 }
 
 export const restoreRemoved = (s3Key: string) =>
-  endUndo(sharedStore.get(removalsAtom).filter(({ file }) => isSameStorageKey(file.s3Key, s3Key)));
+  endUndo(sharedStore.get(removedFilesAtom).filter((file) => isSameStorageKey(file.s3Key, s3Key)));
 
 /** One notice for all: they would lie over the rows that are to be removed next. */
 function showUndo(): void {
-  const [first, ...others] = sharedStore.get(removalsAtom);
+  const [first, ...others] = sharedStore.get(removedFilesAtom);
   if (!first) return void toast.dismiss(REMOVED_NOTICE);
-  toast.action(others.length > 0 ? `${others.length + 1} files removed` : `${first.file.name} removed`, {
-    actions: [{ label: "Undo", onClick: () => endUndo(sharedStore.get(removalsAtom)) }],
+  toast.action(others.length > 0 ? `${others.length + 1} files removed` : `${first.name} removed`, {
+    actions: [{ label: "Undo", onClick: () => endUndo(sharedStore.get(removedFilesAtom)) }],
     autoClose: false,
     group: REMOVED_NOTICE,
   });
 }
 
 // By then they are on their way to the service. The next person must not send them again.
-provideSignOutCleaner("storedFiles", () => endUndo(sharedStore.get(removalsAtom)));
+provideSignOutCleaner("storedFiles", () => endUndo(sharedStore.get(removedFilesAtom)));
 
 /**
  * Takes a file off the lists at once, and off the service after a moment for "Undo". That has a time of its own, as notices
@@ -215,41 +208,52 @@ provideSignOutCleaner("storedFiles", () => endUndo(sharedStore.get(removalsAtom)
  */
 export function removeWithUndo(file: NamedFile): void {
   restoreRemoved(file.s3Key);
-  const keys = withLeftovers(file);
-  sharedStore.set(removalsAtom, (removals) => [...removals, { file, keys }]);
-  void streaming.callOff(isOneOf([file.s3Key]));
-  for (const key of keys) beginRemoval({ s3Key: key });
+  sharedStore.set(removedFilesAtom, (removed) => [...removed, file]);
+  void streaming.callOff(isFileWith((key) => isSameStorageKey(key, file.s3Key)));
+  beginRemoval({ s3Key: file.s3Key });
   showUndo();
   clearTimeout(undoTimer);
   undoTimer = setTimeout(() => {
-    const removals = sharedStore.get(removalsAtom);
-    endUndo(removals);
-    for (const one of removals) void removeLocalFile(one.file, one.keys);
+    const removed = sharedStore.get(removedFilesAtom);
+    endUndo(removed);
+    for (const one of removed) void removeLocalFile(one);
   }, UNDO_MS);
 }
 
-/** Its key, and those of older uploads of its name that were never finished: they have no row of their own. */
-function withLeftovers({ s3Key, name }: NamedFile): string[] {
+/** Older uploads of its name that were never finished: they have no row of their own. */
+function findLeftovers({ s3Key, name }: NamedFile): NamedFile[] {
   const files = sharedStore.get(localFileRecordsAtom);
   const { uploadedAt = 0 } = files.find((file) => isSameStorageKey(file.s3Key, s3Key)) ?? {};
   const queued = sharedStore.get(uploadQueueAtom).map(({ id }) => id);
-  const leftovers = files
+  return files
     .filter((file) => !file.isPrepared && file.uploadedAt < uploadedAt && isSameName(file.name, name))
     .filter((file) => !queued.some((id) => isSameStorageKey(id, file.s3Key)));
-  return [s3Key, ...leftovers.map((file) => file.s3Key)];
+}
+
+/** Another computer can still upload one of them. The service only tells it by the name. */
+async function deleteLeftovers(leftovers: readonly NamedFile[]): Promise<void> {
+  const isUploading = ({ name }: NamedFile) =>
+    damApi.checkFileExists(name).then(
+      ({ transcodingStatus }) => transcodingStatus === "processing",
+      () => true,
+    );
+  const { signal } = deleting;
+  const areUploading = await Promise.all(leftovers.map(isUploading));
+  if (signal.aborted) return;
+  const isOnAir = sharedStore.get(isFileOnAirAtom);
+  const keys = leftovers.filter((_, index) => !areUploading[index]).map(({ s3Key }) => s3Key);
+  const gone = keys.filter((key) => !isOnAir(key));
+  if (gone.length > 0) await deleteFiles(gone, retryInBackground);
 }
 
 /** Deletes a file together with its leftovers. */
-export async function removeLocalFile(file: NamedFile, keys = withLeftovers(file)): Promise<void> {
+export async function removeLocalFile(file: NamedFile): Promise<void> {
   const { s3Key, name } = file;
-  // Another page of the presenter can have put it on air since, or what that uploads.
-  const isOnAir = sharedStore.get(isFileOnAirAtom);
-  if (isOnAir(s3Key)) return void toast.info(`${name} is on air from another window, and wasn't removed.`);
-  const isDeleted = await deleteFiles(
-    keys.filter((key) => !isOnAir(key)),
-    retryPress,
-  );
-  if (isDeleted) return;
+  // Another page of the presenter can have put it on air since.
+  if (sharedStore.get(isFileOnAirAtom)(s3Key))
+    return void toast.info(`${name} is on air from another window, and wasn't removed.`);
+  const leftovers = findLeftovers(file);
+  if (await deleteFiles([s3Key], retryPress)) return deleteLeftovers(leftovers);
   toast.error(`Couldn't remove "${name}". Please try again.`);
   await refreshLocalFiles();
 }
