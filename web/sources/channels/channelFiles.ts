@@ -90,7 +90,7 @@ async function giveChannelBack(rowId: string): Promise<void> {
   // Viewers hear of the end before their segments vanish.
   await withdrawFile(rowId);
   if (await removeMediaPackageItem(item.id)) return;
-  console.error("[useReadyToPresentItems] Failed to remove MediaPackage item:", item.name);
+  console.error("[useReadyToPresentItems] Failed to remove MediaPackage item:", item.id);
   toast.error("Failed to remove file", "It is in your list again. Please try once more.");
 }
 
@@ -107,7 +107,7 @@ export async function retryChannelFile(row: ReadyItem): Promise<void> {
   // The text watermark stays for the new try.
   if (item.channelId) await streaming.withdraw(isFileWithKey(item.channelId));
   if (await removeMediaPackageItem(item.id)) return void (await addMediaPackageFiles([item.file]));
-  console.error("[useReadyToPresentItems] Failed to drop errored MP item:", item.name);
+  console.error("[useReadyToPresentItems] Failed to drop errored MP item:", item.id);
   toast.error(`Couldn't add "${item.name}"`, "Check your connection and try again.");
 }
 

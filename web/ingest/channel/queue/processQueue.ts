@@ -184,7 +184,7 @@ async function ingestMediaPackageItem(item: ClaimedItem): Promise<void> {
   } catch (error) {
     const isCodecRefused = error instanceof UnsupportedCodecError;
     if (!signal.aborted) {
-      console.error(`[MediaPackage] pipeline failed for "${item.name}":`, error);
+      console.error(`[MediaPackage] pipeline failed for "${id}":`, error);
       const tags = { pipeline: "mediapackage", codec: isCodecRefused ? error.codecFourCC : undefined };
       captureException(error, { level: "error", tags, extra: { ...extra, channelId } });
       showRefusal(item.name, error);
