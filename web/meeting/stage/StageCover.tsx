@@ -34,7 +34,7 @@ export function StageCover({ text, reason, isTransparent, isLong, delayMs = 0 }:
         </span>
         {/* The spinner stays where it is when the words come. */}
         <p
-          className={`min-h-5 text-center text-body-md ${isTransparent && hasText ? "rounded-md bg-glass px-2" : ""}`}
+          className={`min-h-5 text-center text-body-md ${isTransparent && hasText ? "rounded-md bg-glass px-2" : ""} ${hasText && reason ? "-mb-5" : ""}`}
         >
           {hasText && text}
           {hasText && reason && <span className="block">{reason}</span>}
