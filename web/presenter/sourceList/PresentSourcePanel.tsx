@@ -3,6 +3,7 @@ import { mediaPackageSyncingAtom } from "../../ingest/channel/queue/mediaPackage
 import { isChannelModeAtom } from "../../policy/bufferState";
 import { forensicActiveAtom } from "../../policy/securityState";
 import { useMediaPackageChannelRefresh } from "../../sources/channels/useMediaPackageChannelRefresh";
+import { useAllPreparedFiles } from "../../sources/cloud/preparation/preparedFiles";
 import { GoesLiveNote } from "../../sources/controls/GoesLiveNote";
 import { InlineLocalFileList } from "../../sources/files/InlineLocalFileList";
 import { localFileRowsAtom } from "../../sources/files/localFileRows";
@@ -103,7 +104,6 @@ export function PresentSourcePanel({ onSourceSelect }: { onSourceSelect: SourceS
   );
   const rows = areFilmsListed && <FileList places={places} {...listProps} />;
   const addedRows = areFilmsListed && <FileList places={added} {...listProps} />;
-  const isLoadingFiles = useAtomValue(isLoadingLocalFilesAtom);
 
   if (isApart) {
     return (
@@ -123,10 +123,7 @@ export function PresentSourcePanel({ onSourceSelect }: { onSourceSelect: SourceS
           {request}
           {rows}
           {places.length === 0 && (
-            // It keeps its height, or the rows below would move under the pointer.
-            <p className={`px-1.5 py-2 text-body-sm text-ink-muted ${added.length > 0 ? "invisible" : ""}`}>
-              {isLoadingFiles ? "Loading files..." : "No other videos yet"}
-            </p>
+            <NoOtherVideosNote isChannelMode={isChannelMode} hasNew={added.length > 0} />
           )}
           {addRows}
           {addedRows}
@@ -153,6 +150,20 @@ export function PresentSourcePanel({ onSourceSelect }: { onSourceSelect: SourceS
       {addedRows}
       {addRows}
     </SourceSection>
+  );
+}
+
+/** While something is presented. */
+function NoOtherVideosNote({ isChannelMode, hasNew }: { isChannelMode: boolean; hasNew: boolean }) {
+  const isLoading = useAtomValue(isChannelMode ? mediaPackageSyncingAtom : isLoadingLocalFilesAtom);
+  // A provider's panel lists them beside it.
+  const cloud = useAllPreparedFiles();
+  const hasOthers = hasNew || cloud.isLoading || cloud.files.length > 0;
+  return (
+    // It keeps its height, or the rows below would move under the pointer.
+    <p className={`px-1.5 py-2 text-body-sm text-ink-muted ${hasOthers ? "invisible" : ""}`}>
+      {isLoading ? "Loading files..." : "No other videos yet"}
+    </p>
   );
 }
 
