@@ -247,7 +247,8 @@ export class BufferedPreview {
 
   private endBuffering(): void {
     clearTimeout(this.bufferingTimer);
-    this.deps.onFlags({ isBuffering: false });
+    // The upload confirms a seek only some segments after the one that is shown by now.
+    this.deps.onFlags({ isBuffering: false, isSeekTransitioning: false });
   }
 
   private deferSeek(target: DeferredSeek): void {
