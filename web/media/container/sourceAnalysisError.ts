@@ -23,9 +23,9 @@ const UNDECODABLE_VIDEO_TEXT = "Part of this file's video can't be decoded. Expo
 
 export const undecodableVideo = (detail: string) => new SourceAnalysisError(UNDECODABLE_VIDEO_TEXT, detail);
 
-/** Names the command that failed, too, for those who help the presenter. */
+/** Names the command that failed, too, for those who help the presenter. A row has room for the advice alone. */
 export const failedEncode = (failure: string) =>
-  new SourceAnalysisError(`${failure}. ${UNDECODABLE_VIDEO_TEXT}`, failure);
+  new SourceAnalysisError(`${UNDECODABLE_VIDEO_TEXT} ${failure}`, failure);
 
 export const noVideoTrack = (detail = "No video track found in moov") =>
   new SourceAnalysisError("This file has no video track.", detail);
