@@ -78,9 +78,9 @@ function LaunchingView({ onOpen }: { onOpen: () => void }) {
         <Monitor size={16} aria-hidden />
         Open Tessavon Quorvane
       </Button>
-      <p className="mt-8 text-body-sm text-ink-muted">
-        If you don't have the application yet, please download it to get started.{" "}
-        {settings.downloadSectionUrl && (
+      {settings.downloadSectionUrl && (
+        <p className="mt-8 text-body-sm text-ink-muted">
+          If you don't have the application yet, please download it to get started.{" "}
           <a
             href={settings.downloadSectionUrl}
             target="_blank"
@@ -89,8 +89,8 @@ function LaunchingView({ onOpen }: { onOpen: () => void }) {
           >
             Download the app now
           </a>
-        )}
-      </p>
+        </p>
+      )}
     </Screen>
   );
 }
