@@ -90,12 +90,13 @@ export function postponeRemoval(s3Key: string): void {
 export const unsentRemovalNames = (): ReadonlySet<string> =>
   new Set(readUnsent().flatMap(({ isRemoved, s3Key }) => (isRemoved ? [streamNameFromFile(s3Key)] : [])));
 
-/** Whether an earlier page has left half a film of this name, which the service still takes for a running upload. */
+/** Whether earlier pages have left all unfinished films of this name, which the service still takes for running uploads. */
 export function isLeftBehind(name: string): boolean {
   const left = new Set(readUnsent().map(({ s3Key }) => streamNameFromFile(s3Key)));
-  return sharedStore
+  const unfinished = sharedStore
     .get(localFileRecordsAtom)
-    .some((film) => isSameName(film.name, name) && left.has(streamNameFromFile(film.s3Key)));
+    .filter((film) => !film.isPrepared && isSameName(film.name, name));
+  return unfinished.length > 0 && unfinished.every(({ s3Key }) => left.has(streamNameFromFile(s3Key)));
 }
 
 /**
