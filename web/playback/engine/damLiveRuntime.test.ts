@@ -408,6 +408,15 @@ describe("following a playing room", () => {
     expect([video.frame, video.paused]).toEqual([74, true]);
   });
 
+  test("a short film that ended long ago stays at its end", async () => {
+    const record = { state: "playing", anchorPos: 0 } as const;
+    const { room, video } = await joinRoom({ record, filmSeconds: 3 });
+    await wait(1000);
+    room.change({ state: "ended", anchorPos: 3, anchorServerMs: Date.now() - 60_000 });
+    await wait(100);
+    expect([video.frame, video.paused]).toEqual([74, true]);
+  });
+
   test("who loads a short film late catches up with the room", async () => {
     const record = { state: "playing", anchorPos: 0 } as const;
     const { room, video, loadLevel } = await joinRoom({ record, filmSeconds: 12, isLoading: true });

@@ -128,10 +128,14 @@ export class RecordEchoFeed {
     engine.dispatch({ t: "echo", ...echo });
   }
   /** The room's short film has ended, and this player, which started late, still has to show the rest of it. */
-  private playsToEnd({ state: roomState, duration }: PlaybackRecord): boolean {
+  private playsToEnd({ state: roomState, duration, anchorServerMs }: PlaybackRecord): boolean {
     const { element, engine } = this.deps;
     const { intent, seek } = engine.state;
     if (roomState !== "ended" || !isShortFilm(duration) || !intent.play || engine.needsGesture) return false;
+    // Safari's own player follows the room by itself.
+    if (this.deps.isNativeHls()) return false;
+    // Who was away for longer than the film lasts has not just started late.
+    if (serverNow() - anchorServerMs > 2 * duration * 1000) return false;
     const end = duration - AT_END_SECONDS;
     // It can take longer to load than to play.
     if (seek.kind === "manifest-wait") return seek.target < end;
