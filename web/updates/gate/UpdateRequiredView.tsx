@@ -54,8 +54,8 @@ function messageOf({ mode, phase, percent }: UpdateGateState): ComponentProps<ty
   if (mode === "download") {
     return {
       title: "Update required",
-      description: "A new version of Tessavon Quorvane is available. Download it to continue.",
-      children: <p className="text-ink-muted">Quit this app, then open the downloaded installer.</p>,
+      description:
+        "A new version of Tessavon Quorvane is available. Download it to continue. Quit this app, then open the downloaded installer.",
       action: { label: "Download Quorvane", onClick: openInstallerDownload },
     };
   }
