@@ -7,8 +7,6 @@ export interface Choice<Value extends string> {
   label: ReactNode;
   /** For a label that is an icon. */
   ariaLabel?: string;
-  /** A small second line. */
-  detail?: ReactNode;
   disabled?: boolean;
 }
 
@@ -20,6 +18,13 @@ interface ChoiceGroupProps<Value extends string> {
   disabled?: boolean;
   className?: string;
 }
+
+export const CHOICE_GROUP_LOOK = "grid auto-cols-fr grid-flow-col gap-0.5 rounded-md bg-control p-[3px]";
+export const CHOICE_LOOK = mergeClassNames(
+  "flex min-h-8 flex-col items-center justify-center rounded-sm px-2 text-body-sm font-medium text-ink-muted transition-colors hover:text-ink",
+  "data-[state=on]:bg-chosen data-[state=on]:text-ink data-[state=on]:shadow-[0_1px_2px_rgb(0_0_0/18%)]",
+  "disabled:cursor-default disabled:text-ink-disabled",
+);
 
 /** A few choices side by side, one of them pressed; "grid-flow-row grid-cols-3" breaks them into rows. */
 export function ChoiceGroup<Value extends string>({
@@ -41,10 +46,7 @@ export function ChoiceGroup<Value extends string>({
         const choice = choices.find((candidate) => candidate.value === next);
         if (choice) onChange(choice.value);
       }}
-      className={mergeClassNames(
-        "grid auto-cols-fr grid-flow-col gap-0.5 rounded-md bg-control p-[3px]",
-        className,
-      )}
+      className={mergeClassNames(CHOICE_GROUP_LOOK, className)}
     >
       {choices.map((choice) => (
         <ToggleGroup.Item
@@ -52,15 +54,9 @@ export function ChoiceGroup<Value extends string>({
           value={choice.value}
           aria-label={choice.ariaLabel}
           disabled={choice.disabled}
-          className={mergeClassNames(
-            "flex min-h-8 flex-col items-center justify-center rounded-sm px-2 text-body-sm font-medium text-ink-muted transition-colors hover:text-ink",
-            "data-[state=on]:bg-chosen data-[state=on]:text-ink data-[state=on]:shadow-[0_1px_2px_rgb(0_0_0/18%)]",
-            "disabled:cursor-default disabled:text-ink-disabled",
-            choice.detail && "min-h-[38px]",
-          )}
+          className={CHOICE_LOOK}
         >
           {choice.label}
-          {choice.detail && <span className="text-[11px]/[14px] font-normal">{choice.detail}</span>}
         </ToggleGroup.Item>
       ))}
     </ToggleGroup.Root>

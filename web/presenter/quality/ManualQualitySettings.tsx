@@ -1,26 +1,14 @@
-import type { ReactNode } from "react";
 import { nativeStreamAnalyticsProps } from "../../analytics/nativePublishProps";
 import { fpsLabel, mediaResolutionLabel } from "../../media/info/mediaLabels";
 import { mediaInfoFromNativeStatus } from "../../media/info/publisherMediaInfo";
 import { streamingStatusAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { Quality } from "../../stores/vocabulary";
-import type { StreamFps } from "../../streaming/store/streamingState";
-import { ChoiceGroup } from "../../ui/ChoiceGroup";
+import { QualityOptionButton, QualityOptions } from "./QualityOptionButton";
 import { StreamInfoLines } from "./StreamInfoLines";
 import { useManualQuality } from "./useManualQuality";
 
 const QUALITY_LABELS: Record<Quality, string> = { low: "Low", medium: "Med", high: "High" };
-const FPS_CHOICES: readonly StreamFps[] = ["source", 30, 60];
-
-function Group({ label, children }: { label: string; children: ReactNode }) {
-  return (
-    <div>
-      <p className="mb-1.5 text-body-xs text-ink-muted">{label}</p>
-      {children}
-    </div>
-  );
-}
 
 export function ManualQualitySettings() {
   const { source, ...manual } = useManualQuality();
@@ -30,57 +18,52 @@ export function ManualQualitySettings() {
   return (
     <div className="flex flex-col gap-3">
       <StreamInfoLines {...mediaInfo} />
-      <Group label="Resolution">
-        <ChoiceGroup
-          label="Resolution"
-          className="grid-flow-row grid-cols-2"
-          value={manual.resolution}
-          onChange={manual.chooseResolution}
-          choices={[
-            {
-              value: "source",
-              label: "Source",
-              detail: isSizeKnown && mediaResolutionLabel(source.width, source.height),
-              disabled: !isSizeKnown,
-            },
-            { value: "720p", label: "720p" },
-            { value: "1080p", label: "1080p" },
-            { value: "4k", label: "4K" },
-          ]}
-        />
-      </Group>
-      <Group label="Frame Rate">
-        <ChoiceGroup
-          label="Frame Rate"
-          value={String(manual.fps)}
-          onChange={(value) => {
-            const choice = FPS_CHOICES.find((fps) => String(fps) === value);
-            if (choice) manual.chooseFps(choice);
-          }}
-          choices={FPS_CHOICES.map((fps) =>
-            fps === "source"
-              ? {
-                  value: fps,
-                  label: "Source",
-                  detail: source.fps > 0 && fpsLabel(source.fps),
-                  disabled: !isSizeKnown || source.fps === 0,
-                }
-              : { value: String(fps), label: `${fps}fps` },
-          )}
-        />
-      </Group>
-      <Group label="Bitrate">
-        <ChoiceGroup
-          label="Bitrate"
-          value={manual.quality}
-          onChange={manual.chooseQuality}
-          choices={Object.values(Quality).map((quality) => ({
-            value: quality,
-            label: QUALITY_LABELS[quality],
-            detail: manual.bitrateLabel(quality),
-          }))}
-        />
-      </Group>
+      <QualityOptions label="Resolution" className="grid-flow-row grid-cols-2">
+        <QualityOptionButton
+          active={manual.resolution === "source"}
+          disabled={!isSizeKnown}
+          onClick={() => manual.chooseResolution("source")}
+        >
+          Source
+          {isSizeKnown && <small>{mediaResolutionLabel(source.width, source.height)}</small>}
+        </QualityOptionButton>
+        {(["720p", "1080p", "4k"] as const).map((resolution) => (
+          <QualityOptionButton
+            key={resolution}
+            active={manual.resolution === resolution}
+            onClick={() => manual.chooseResolution(resolution)}
+          >
+            {resolution === "4k" ? "4K" : resolution}
+          </QualityOptionButton>
+        ))}
+      </QualityOptions>
+      <QualityOptions label="Frame Rate">
+        <QualityOptionButton
+          active={manual.fps === "source"}
+          disabled={!isSizeKnown || source.fps === 0}
+          onClick={() => manual.chooseFps("source")}
+        >
+          Source
+          {source.fps > 0 && <small>{fpsLabel(source.fps)}</small>}
+        </QualityOptionButton>
+        {([30, 60] as const).map((fps) => (
+          <QualityOptionButton key={fps} active={manual.fps === fps} onClick={() => manual.chooseFps(fps)}>
+            {`${fps}fps`}
+          </QualityOptionButton>
+        ))}
+      </QualityOptions>
+      <QualityOptions label="Bitrate">
+        {Object.values(Quality).map((quality) => (
+          <QualityOptionButton
+            key={quality}
+            active={manual.quality === quality}
+            onClick={() => manual.chooseQuality(quality)}
+          >
+            {QUALITY_LABELS[quality]}
+            <small>{manual.bitrateLabel(quality)}</small>
+          </QualityOptionButton>
+        ))}
+      </QualityOptions>
     </div>
   );
 }
