@@ -160,11 +160,6 @@ export function SettingsForm({
     screenshareMode(next) {
       if (next !== screenshareMode) setScreenshareMode(next);
     },
-    updates(next) {
-      getDesktopBridge()
-        ?.setAutomaticBackgroundUpdates?.(next === "auto")
-        .catch((error: unknown) => console.warn("[Settings] The update preference was not saved:", error));
-    },
     route(next) {
       if (next === route) return;
       setRoute(next);
@@ -172,6 +167,11 @@ export function SettingsForm({
     },
     bitrates(next) {
       if (isBitrateUnlocked) setBitrates(next);
+    },
+    updates(next) {
+      getDesktopBridge()
+        ?.setAutomaticBackgroundUpdates?.(next === "auto")
+        .catch((error: unknown) => console.warn("[Settings] The update preference was not saved:", error));
     },
   };
   function save() {
