@@ -174,7 +174,7 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
       });
     }
     this.closePeerConnection();
-    this.emit("unpublished");
+    if (this.hasHandle()) this.emit("unpublished");
   }
 
   dispose(): void {
