@@ -59,6 +59,8 @@ export class MediaServerSender implements Sender {
   leaveRoom(_roomId: string, endReason: LivePublishEndReason): void {
     if (endReason === "switch")
       console.info("[WhipScreenshare] publishing over a live session — tearing the old one down");
+    if (endReason === "superseded" || endReason === "seat-released")
+      console.warn(`[WhipScreenshare] server ended our share (${endReason}) — stopping it`);
   }
 
   afterRelease(): Promise<void> {
