@@ -161,7 +161,7 @@ async function takeSeat(page: Page): Promise<string> {
 
 async function signOut(page: Page): Promise<void> {
   await page.getByRole("button", { name: "Sign out" }).click();
-  await page.waitForURL("**/login?redirect=%2Fworkspaces%2F*");
+  await page.waitForURL("**/login?redirectUrl=%2Fworkspaces%2F*");
   await page.getByLabel("Email address").waitFor();
 }
 

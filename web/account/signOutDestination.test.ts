@@ -3,9 +3,9 @@ import type { Platform } from "../platform/platform";
 import { signOutDestination } from "./signOutDestination";
 
 test.each<[platform: Platform, at: string, goesTo: string]>([
-  ["web", "/workspaces/acme?tab=1", "/login?redirect=%2Fworkspaces%2Facme%3Ftab%3D1"],
+  ["web", "/workspaces/acme?tab=1", "/login?redirectUrl=%2Fworkspaces%2Facme%3Ftab%3D1"],
   ["web", "/web/meeting/42", "/web/login?redirect=%2Fweb%2Fmeeting%2F42"],
-  ["desktop", "/web/meeting/42", "/login?redirect=%2Fweb%2Fmeeting%2F42"],
+  ["desktop", "/web/meeting/42", "/login?redirectUrl=%2Fweb%2Fmeeting%2F42"],
   [
     "zoom",
     "/zoom/login?redirect=/zoom/meeting/42",

@@ -18,12 +18,16 @@ export interface SignOutDestination {
   search: string;
 }
 
+/** The general sign-in page has a name of its own for the way back. */
+const GENERAL_PAGE = /^\/login\?redirect=/;
+
 /** A page that signs people in by itself is told that they have just signed out. */
 export function signOutDestination(
   platform: Platform,
   location: Pick<Location, "pathname" | "search">,
 ): SignOutDestination {
-  const [path = "", query] = buildLoginRedirectUrl(platform, location).split("?");
+  const url = buildLoginRedirectUrl(platform, location).replace(GENERAL_PAGE, "/login?redirectUrl=");
+  const [path = "", query] = url.split("?");
   return {
     path,
     search: `?${query}${HOST_CAPABILITIES[platform].signsInByItself ? "&logged_out=true" : ""}`,
