@@ -30,7 +30,7 @@ function Name() {
   const { data } = useWorkspace("acme");
   const update = useUpdateWorkspaceSettings("acme");
   return (
-    <button type="button" onClick={() => update.mutate({ name: "Acme Films" })}>
+    <button type="button" onClick={() => update.mutate([{ name: "Acme Films" }])}>
       {data?.organization?.name}
     </button>
   );

@@ -234,8 +234,8 @@ export function useUpdateWorkspaceSettings(slug: string) {
   const cache = useQueryClient();
   const refresh = useRefreshWorkspace(slug);
   return useMutation({
-    mutationFn: (change: WorkspaceSettingsChange) => workspacesApi.updateSettings(slug, change),
-    onSuccess: (_record, { slug: newSlug = slug }) => {
+    mutationFn: ([change]: [WorkspaceSettingsChange]) => workspacesApi.updateSettings(slug, change),
+    onSuccess: (_record, [{ slug: newSlug = slug }]) => {
       if (newSlug === slug) return refresh();
       cache.removeQueries({ queryKey: workspaceKey(newSlug) });
       // The old slug is gone: its 404 would bounce the page before it has moved to the new one.

@@ -26,10 +26,11 @@ export default function WorkspaceSettingsPage() {
 
   async function save(settings: Settings) {
     // Another admin may have changed the rest since this page has read it.
-    await update.mutateAsync({
+    const change = {
       ...(settings.name !== name && { name: settings.name }),
       ...(settings.slug !== slug && { slug: settings.slug }),
-    });
+    };
+    await update.mutateAsync([change]);
     toast.info("Settings saved", "Workspace settings have been updated.");
     // The user may be in another workspace by now. On any page of this one, the URL is out of date.
     const isStillHere = `${window.location.pathname}/`.startsWith(`${workspacePath(slug)}/`);
