@@ -39,9 +39,9 @@ export const ViewerLine = memo(function ViewerLine({ isAdmin, isOverSeekBar }: V
       className={`absolute bottom-full left-0 flex flex-wrap gap-2 ${isOverSeekBar ? "mb-13 max-sm:mb-24" : "mb-3"}`}
     >
       {isOwn && <p className={PILL}>You are presenting</p>}
-      {count && total > 0 && (
+      {count && (
         <p className={PILL}>
-          <StatusDot tone={active > 0 ? "success" : "warning"} />
+          <StatusDot tone={total > 0 && active === 0 ? "warning" : "success"} />
           {`${active} out of ${total} active ${total === 1 ? "viewer" : "viewers"}`}
         </p>
       )}
