@@ -38,6 +38,8 @@ export function PlaybackBar({ activeClient, videoPlayerRef }: PlaybackBarProps) 
       data-keeps-panel
       className={mergeClassNames(
         "press-toolbar mr-auto flex h-10 items-center whitespace-nowrap rounded-lg bg-neutral-1 px-3.5 text-body-sm",
+        // For a guest, while there is no time to show.
+        "empty:invisible",
         // A phone has no room for it beside the other buttons: there it stands over the seek bar and its marks.
         "max-sm:absolute max-sm:bottom-full max-sm:left-0 max-sm:mb-12",
       )}

@@ -48,7 +48,7 @@ export interface Transport {
   /** Freezes the picture while "Pause" is held down. Returns the release function when it does. */
   hold(): (() => void) | undefined;
   beginStep(direction: StepDirection): Steppable;
-  /** Shows the position and the duration. */
+  /** Shows the position and the duration. Nothing while a real-time file's presenter hasn't told its duration. */
   time: ReactNode;
 }
 
@@ -137,7 +137,9 @@ function useRealTimeTransport(
         send: stepSender(controls, direction),
       };
     },
-    time: <WebrtcFileTimeDisplay roomId={roomId} duration={duration} record={state?.record} />,
+    time: duration > 0 && (
+      <WebrtcFileTimeDisplay roomId={roomId} duration={duration} record={state?.record} />
+    ),
   };
 }
 
