@@ -268,14 +268,16 @@ describe("following the source", () => {
     expect([data()?.assetId, seen.dropped]).toEqual(["b.mp4", ["refresh_after_switch"]]);
   });
 
-  test("news of an upload that are for an earlier seek are counted once", async () => {
-    const { seen, show, record } = meeting();
+  test("news of an upload that are for an earlier seek are counted once, those from before the visit never", async () => {
+    const { seen, show, record } = meeting(file("a", { playbackState: { updatedAt: 2500 } }));
     await show("2");
     const progressive = (atServerMs: number, seekId: string) => ({
       sealed: false,
       seekId: "latest",
       progressive: { atServerMs, assetPos: 40, localPos: 40, seekId },
     });
+    record("a", 7, progressive(500, "former"));
+    expect(seen.dropped).toEqual([]);
     record("a", 7, progressive(1000, "latest"));
     for (const atServerMs of [2000, 3000]) record("a", 7, progressive(atServerMs, "former"));
     expect(seen.dropped).toEqual(["resolve_old_seek"]);

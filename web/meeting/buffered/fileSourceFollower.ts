@@ -32,7 +32,7 @@ export class FileSourceFollower {
     private readonly deps: FileSourceDeps,
   ) {
     this.fairplayPending = selectManifestUrls(file).fairplayPending;
-    this.recordFollower = new RecordFollower(client, {
+    this.recordFollower = new RecordFollower(client, file, {
       refreshUrls: () => this.refreshUrls(),
       records: deps.records,
       tracker: deps.tracker,

@@ -3,6 +3,7 @@ import { streamNameFromFile } from "../../lib/fileNames";
 import { type DAMClient, isClosedPlaylistUrl } from "../../playback/sync/damClient";
 import { isHlsFileRecord, isRecordForPlayerAsset } from "../../playback/sync/playbackRecord";
 import type { PlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
+import type { DamMetadata } from "../../realtime/events/files";
 import type { PlaybackRecord } from "../../realtime/events/playback";
 import { DamType } from "../../stores/vocabulary";
 import type { StaleSourceTracker } from "./staleSourceTracker";
@@ -11,6 +12,8 @@ const REFETCH_DELAY_MS = 4000;
 const REFETCH_ROUNDS = 3;
 const SEAL_REFRESH_DELAY_MS = 2000;
 const SEAL_REFRESH_ROUNDS = 6;
+/** News of an upload from this long before the watch response's position are already part of it. */
+const PROGRESSIVE_MARGIN_MS = 2000;
 
 /** "record": the record names another asset than the client. "stage": the player still shows the previous one. */
 type Disagreement = "record" | "stage";
@@ -37,13 +40,21 @@ export class RecordFollower {
   /** While the room's record is followed. */
   private endWatch: (() => void) | undefined;
   private progress: Progress = {};
+  /** Server time. News of an upload from before it are older than this viewer's visit. */
+  private readonly progressFloorMs: number;
   private readonly refetchTimers = new Map<Disagreement, ReturnType<typeof setTimeout>>();
   private readonly sealRefreshes = { running: new Set<string>(), done: new Set<string>() };
 
   constructor(
     private readonly client: DAMClient,
+    { playbackState }: DamMetadata,
     private readonly deps: RecordFollowerDeps,
-  ) {}
+  ) {
+    const { localPlaylistPosition, progressiveAtServerMs, updatedAt } = playbackState ?? {};
+    this.progressFloorMs =
+      (localPlaylistPosition == null ? undefined : progressiveAtServerMs) ??
+      (updatedAt ?? 0) - PROGRESSIVE_MARGIN_MS;
+  }
 
   /** The room's latest record, while it is followed. */
   get record(): PlaybackRecord | undefined {
@@ -133,12 +144,12 @@ export class RecordFollower {
     const handledEpoch = this.progress.epoch ?? epoch;
     if (epoch < handledEpoch) return;
     const knownAtMs = epoch > handledEpoch ? undefined : this.progress.progressiveAtMs;
-    const isNews = progressive != null && progressive.atServerMs > (knownAtMs ?? 0);
+    const isNews =
+      progressive != null && progressive.atServerMs > Math.max(knownAtMs ?? 0, this.progressFloorMs);
     this.progress = { epoch, progressiveAtMs: isNews ? progressive.atServerMs : knownAtMs };
     const { roomId, isVODMode } = this.client;
-    const isOwn = this.deps.records.isOwnProgressive(roomId, epoch);
     const isInChannel = this.client.getDAMStreamData().damType === DamType.MEDIAPACKAGE;
-    if (!isNews || sealed || isVODMode || isInChannel || isOwn || !progressive.seekId || !seekId) return;
+    if (!isNews || sealed || isVODMode || isInChannel || !progressive.seekId || !seekId) return;
     if (progressive.seekId === seekId) return;
     const details = { epoch, assetId, seekId, droppedSeekId: progressive.seekId };
     this.deps.tracker.droppedInfo(roomId, "resolve_old_seek", details);

@@ -237,7 +237,10 @@ export class PlaybackRecordChannel {
     return result;
   }
 
-  /** Whether this page made the room's last progressive report, and under that epoch. */
+  /**
+   * Whether this page made the room's last progressive report, and under that epoch.
+   * @public
+   */
   isOwnProgressive(roomId: string, epoch: number): boolean {
     return this.room(roomId).progressiveEpoch === epoch;
   }
