@@ -152,7 +152,8 @@ export interface HlsSegmentsResult {
 }
 
 export interface DrmKeyGrant {
-  eligible: boolean;
+  /** False for an upload that stays clear. */
+  eligible?: boolean;
   /** For each key system the signalling lines of the playlist, in Base64. */
   hlsSignaling?: Partial<Record<"widevine" | "fairplay" | "playready", { media: string }>>;
   encryptVia?: string;
@@ -364,8 +365,7 @@ export const damApi = {
 
   completeHLSUpload,
 
-  mintDrmKey: (assetId: string) =>
-    postJson("/dam/hls/drm-key", { assetId }, record<DrmKeyGrant>({ eligible: given })),
+  mintDrmKey: (assetId: string) => postJson("/dam/hls/drm-key", { assetId }, record<DrmKeyGrant>()),
 
   async notifyDrmEncrypt(assetId: string, keys: string[]): Promise<void> {
     await apiClient.post("/dam/hls/drm-encrypt", { assetId, keys });

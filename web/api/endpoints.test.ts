@@ -121,6 +121,12 @@ test.each<[what: string, call: () => Promise<unknown>, data: unknown, expected: 
   ["permissions that name no role", () => meetingApi.getPermissionsMe("m"), {}, "invalid"],
   ["a token in no body", () => authApi.exchangeAuthCode("c"), null, {}],
   [
+    "a DRM key that doesn't say whether the film is eligible",
+    () => damApi.mintDrmKey("a"),
+    { hlsSignaling: {} },
+    { hlsSignaling: {} },
+  ],
+  [
     "a page of files with an odd one",
     () => damApi.listAccounts("box"),
     { data: [{ id: "1" }, { id: "2", name: "Reel" }], next: null },
