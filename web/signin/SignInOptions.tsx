@@ -40,7 +40,6 @@ function trackStart(type: string, details: object = {}): void {
 
 function ZoomOption({ onZoomLogin, zoomUserStatus, hideZoomLogin, isSubmitting }: SignInHandlers) {
   const { theme } = useTheme();
-  if (hideZoomLogin) return null;
   if (zoomUserStatus === "authenticated") {
     return (
       <>
@@ -51,7 +50,7 @@ function ZoomOption({ onZoomLogin, zoomUserStatus, hideZoomLogin, isSubmitting }
       </>
     );
   }
-  if (!onZoomLogin || zoomUserStatus !== "authorized") return null;
+  if (hideZoomLogin || !onZoomLogin || zoomUserStatus !== "authorized") return null;
   return (
     <Button
       variant="outline"
