@@ -132,7 +132,11 @@ function SsoDomainRow({ slug, entry, isOnly, canManage }: SsoDomainRowProps) {
   const removeNow = () =>
     remove
       .mutateAsync([id])
-      .then(() => toast.info("Domain removed"))
+      .then(() => {
+        toast.info("Domain removed");
+        // The row itself goes once the list has been read again, which can fail.
+        close();
+      })
       .catch(reportFailure("Could not remove the domain"));
 
   const actions = [
