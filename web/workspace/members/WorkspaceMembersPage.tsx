@@ -47,7 +47,11 @@ export default function WorkspaceMembersPage() {
     );
   }, [canManage, params, setParams]);
 
-  const members = useMemo(() => listing.data?.members.toSorted(ownerFirstThenOldest) ?? [], [listing.data]);
+  const members = useMemo(() => {
+    const all = listing.data?.members ?? [];
+    const active = all.filter((member) => !isMemberBlocked(member)).sort(ownerFirstThenOldest);
+    return [...active, ...all.filter(isMemberBlocked)];
+  }, [listing.data]);
   // The field follows each key at once, the list of a large company a moment later.
   const query = useDeferredValue(search.trim());
   const matching = members.filter(({ name, email }) =>
