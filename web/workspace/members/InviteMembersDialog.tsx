@@ -109,7 +109,7 @@ export function InviteMembersDialog({
       </div>
       {/* A press here keeps the focus in the field: its blur would add a chip and move the button away mid-click. */}
       <DialogFooter onMouseDown={(event) => event.preventDefault()}>
-        <Button variant="outline" onClick={onClose}>
+        <Button variant="secondary" onClick={onClose}>
           {/* What is being sent can't be called back. */}
           {isSending ? "Close" : "Cancel"}
         </Button>
