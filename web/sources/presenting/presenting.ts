@@ -81,6 +81,10 @@ export function cancelCapture(pipeline: PipelineName): void {
   });
 }
 
+/** For a switch to a captured window or screen, which takes the place of `ended`. */
+export const appShareFailure = (ended = "presenting") =>
+  ["Could not switch to app share", `Please try again or stop ${ended} first.`] as const;
+
 /** Presents what was chosen there in the middle of a presentation, in place of what is live. */
 export async function presentInstead(
   pipeline: PipelineName,

@@ -1,7 +1,7 @@
 import { chooseScreen } from "../../publishing/realTime/webPublisherController";
 import { isPickLiveAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
-import { presentInstead } from "../presenting/presenting";
+import { appShareFailure, presentInstead } from "../presenting/presenting";
 import { isSharingScreen } from "./launchedWindow";
 
 /** Captures a window, screen or tab in real time. In the middle of a presentation it goes live at once. */
@@ -12,9 +12,5 @@ export async function toggleAppShare(): Promise<void> {
     isLive = sharedStore.get(isPickLiveAtom);
   });
   if (!isPicked || !isLive) return;
-  const ended = isSharingScreen() ? "the buffered share" : "presenting";
-  await presentInstead("browser", [
-    "Could not switch to app share",
-    `Please try again or stop ${ended} first.`,
-  ]);
+  await presentInstead("browser", appShareFailure(isSharingScreen() ? "the buffered share" : undefined));
 }

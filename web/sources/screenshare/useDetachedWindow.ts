@@ -36,7 +36,7 @@ import {
   isDetachedStartingAtom,
   setDetachedCapture,
 } from "../presenting/detachedPipeline";
-import { isSomethingChosenAtom, presentInstead } from "../presenting/presenting";
+import { appShareFailure, isSomethingChosenAtom, presentInstead } from "../presenting/presenting";
 import { launched, registerLaunchedWindow, retireLaunchedWindow } from "./launchedWindow";
 
 /** A page that is left has mostly gone by then. The window ends its share some seconds later. */
@@ -101,7 +101,7 @@ function followDetachedWindow(meetingId: string): () => void {
         setDetachedCapture(capture);
         const isOtherLive = sharedStore.get(isPickLiveAtom) && !sharedStore.get(isDetachedLiveAtom);
         streaming.releaseOthers("detached");
-        if (isOtherLive) void presentInstead("detached");
+        if (isOtherLive) void presentInstead("detached", appShareFailure());
       },
       onReleased(reason) {
         const wasStarting = sharedStore.get(isDetachedStartingAtom);
