@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from "vitest";
+import { mixpanelService } from "../../analytics/service";
 import { damApi } from "../../api/damApi";
 import { connectWebSocket } from "../../realtime/socket";
 import { workAtom } from "../../stores/activityState";
@@ -63,8 +64,12 @@ it("of two files that are picked in place of a window, the second one stays on a
     setSelectedSource(second ?? null);
     return { success: true };
   });
+  const track = vi.spyOn(mixpanelService, "track");
   await selectDamFile("local", { id: "b", name: "b" });
   expect(switchLiveSource).toHaveBeenCalledOnce();
+  expect(track.mock.calls, "it takes the window's place by a start").toEqual([
+    ["meetingRoomStartPresenting"],
+  ]);
 });
 
 it.each<[choice: string, pick: () => unknown]>([

@@ -1,5 +1,8 @@
 import { storageOwner } from "../../analytics/damPublishProps";
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { getDesktopBridge } from "../../platform/getDesktopBridge";
 import { getPlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
 import {
   activeDamAssetIdAtom,
@@ -148,6 +151,7 @@ export async function selectDamFile(
     if (!(await presentCheck(source.damFile))) return false;
     // The presenter may have gone on to something else before the service answered.
     if (!isLatest()) return false;
+    if (!getDesktopBridge()) mixpanelService.track(MixpanelEvent.MeetingRoomStartPresenting);
   }
   const { success } = await streaming.selectSource(source);
   // The file that was picked just before it has gone on air first.

@@ -1,3 +1,5 @@
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { noteAudioTracks } from "../../media/audioTracks";
 import { seekableFile } from "../../media/chunks/seekableFile";
@@ -43,7 +45,9 @@ export function selectBrowserFile(id: string): void {
   streaming.releaseOthers("browser");
   browserFileList.select(id);
   if (!isLive) void webPublisherController.prepareFile(entry.file);
-  if (goesLive) void presentInstead("browser");
+  if (!goesLive) return;
+  mixpanelService.track(MixpanelEvent.MeetingRoomStartPresenting);
+  void presentInstead("browser");
 }
 
 export function removeBrowserFile(id: string): void {

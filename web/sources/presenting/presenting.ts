@@ -90,7 +90,6 @@ export async function presentInstead(
   pipeline: PipelineName,
   failureTexts?: StartRequest["failureTexts"],
 ): Promise<void> {
-  mixpanelService.track(MixpanelEvent.MeetingRoomStartPresenting);
   await streaming.replacePresentation({ pipeline, failureTexts }).catch((error: unknown) => {
     console.warn("[PresentPanel] What was chosen could not be presented:", error);
   });

@@ -1,6 +1,9 @@
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
 import { chooseScreen } from "../../publishing/realTime/webPublisherController";
 import { isPickLiveAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
+import { isBufferedLiveAtom } from "../../streaming/store/liveState";
 import { appShareFailure, presentInstead } from "../presenting/presenting";
 import { isSharingScreen } from "./launchedWindow";
 
@@ -12,5 +15,6 @@ export async function toggleAppShare(): Promise<void> {
     isLive = sharedStore.get(isPickLiveAtom);
   });
   if (!isPicked || !isLive) return;
+  if (sharedStore.get(isBufferedLiveAtom)) mixpanelService.track(MixpanelEvent.MeetingRoomStartPresenting);
   await presentInstead("browser", appShareFailure(isSharingScreen() ? "the buffered share" : undefined));
 }
