@@ -12,6 +12,8 @@ interface StoredStream {
 }
 
 const BACK_BUFFER_SECONDS = 30;
+/** Less than a viewer's: most previews are looked at only for a moment. */
+const MAX_BUFFER_SECONDS = 15;
 
 /** Loads a stored file into the element until the signal ends it. Rejects when it can't go on. */
 export async function playStoredFile(
@@ -26,7 +28,10 @@ export async function playStoredFile(
     video.currentTime = position;
     return;
   }
-  const hls = new Hls(bufferedConfig({ startPosition: position, backBufferLength: BACK_BUFFER_SECONDS }));
+  const hls = new Hls({
+    ...bufferedConfig({ startPosition: position, backBufferLength: BACK_BUFFER_SECONDS }),
+    maxMaxBufferLength: MAX_BUFFER_SECONDS,
+  });
   hls.on(Hls.Events.MANIFEST_PARSED, (_, { levels }) => storeDeclaredFrameRate(video, levels));
   hls.attachMedia(video);
   hls.loadSource(url);
