@@ -59,9 +59,10 @@ export class ThreeScene extends Scene {
     this.viewerKey = viewerKey;
   }
 
-  override clear(): this {
+  override dispose(): void {
     for (const child of this.children) if (child instanceof RenderBridge) child.dispose();
-    return super.clear();
+    this.clear();
+    super.dispose();
   }
 }
 

@@ -106,7 +106,7 @@ export function openSceneView(
       for (const part of [placement, drawing, vr, gestures]) part.dispose();
       modelRoot.remove(stream);
       stream.traverse(disposeQuietly);
-      scene.clear();
+      scene.dispose();
       renderer.dispose();
       // Browsers allow only a few contexts, and free a lost one at once.
       renderer.forceContextLoss();
