@@ -62,8 +62,8 @@ function useCaptureOnlyWithPermission(): void {
 }
 
 /**
- * Answers the room of the buffered film that this page presents, also where the device can't play it. The film's upload
- * follows that room by itself.
+ * Acknowledges the records of the buffered film that this page presents, also where the device can't play it. The film's
+ * upload follows its room by itself.
  */
 function useBlockedRoomSegmenterSync(): void {
   useBufferedFilmSync(useAtomValue(meetingDamAssetIdAtom));

@@ -5,7 +5,7 @@ import { getPlaybackRecordChannel } from "../../../playback/sync/playbackRecordC
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { sharedStore, useAtomValue } from "../../../stores/sharedStore";
 
-/** Answers the room of the buffered film that the console presents, while the preview rests. */
+/** Acknowledges the records of the buffered film that the console presents, while the preview rests. */
 export function useBufferedPreviewPlaybackSync() {
   useBufferedFilmSync(useAtomValue(activeDamAssetIdAtom));
 
