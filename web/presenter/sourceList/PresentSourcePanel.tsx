@@ -7,7 +7,11 @@ import { useAllPreparedFiles } from "../../sources/cloud/preparation/preparedFil
 import { GoesLiveNote } from "../../sources/controls/GoesLiveNote";
 import { InlineLocalFileList } from "../../sources/files/InlineLocalFileList";
 import { localFileRowsAtom } from "../../sources/files/localFileRows";
-import { isLoadingLocalFilesAtom, selectedLocalAssetIdAtom } from "../../sources/files/storedLocalFiles";
+import {
+  isLoadingLocalFilesAtom,
+  readyLocalFilesAtom,
+  selectedLocalAssetIdAtom,
+} from "../../sources/files/storedLocalFiles";
 import { usePreparedLocalFiles } from "../../sources/files/usePreparedLocalFiles";
 import { NotesToggles } from "../../sources/notes/NotesToggles";
 import { rowIdentity } from "../../sources/rows/KeptRows";
@@ -158,7 +162,10 @@ function NoOtherVideosNote({ isChannelMode, hasNew }: { isChannelMode: boolean; 
   const isLoading = useAtomValue(isChannelMode ? mediaPackageSyncingAtom : isLoadingLocalFilesAtom);
   // A provider's panel lists them beside it.
   const cloud = useAllPreparedFiles();
-  const hasOthers = hasNew || cloud.isLoading || cloud.files.length > 0;
+  // They can't carry this watermark, and come back without it.
+  const areStoredHidden = useAtomValue(forensicActiveAtom);
+  const hasStored = useAtomValue(readyLocalFilesAtom).length > 0;
+  const hasOthers = hasNew || (areStoredHidden && hasStored) || cloud.isLoading || cloud.files.length > 0;
   return (
     // It keeps its height, or the rows below would move under the pointer.
     <p className={`px-1.5 py-2 text-body-sm text-ink-muted ${hasOthers ? "invisible" : ""}`}>
