@@ -11,6 +11,7 @@ import { needsOwnHdrConversion } from "../../platform/hdrConversion";
 import { streamViewerCountsAtom } from "../../playback/sync/streamViewerCounts";
 import type { DamMetadata } from "../../realtime/events/files";
 import type { StreamEntry } from "../../realtime/events/streams";
+import { createRecentNotices } from "../../realtime/recentNotices";
 import { heldRoomAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import {
@@ -32,7 +33,6 @@ import {
   participantsStore,
   viewerTotalAtom,
 } from "../participants/participantsState";
-import { createRecentNotices } from "./recentNotices";
 import { createOwnFileLink } from "./relinkOwnFile";
 import { NEXT_VIDEO_MS, tellRoomEvent } from "./roomEvents";
 import { isGoingOn } from "./stageRoom";

@@ -1,11 +1,13 @@
 // @vitest-environment jsdom
 import { act } from "react";
 import { createRoot } from "react-dom/client";
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { connectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
 import { userCell } from "../../stores/identityState";
+import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { isFileOnAirAtom } from "../../stores/presentation";
+import { NOTICE_LAG_MS } from "../../stores/serviceDelays";
 import { sharedStore } from "../../stores/sharedStore";
 import { useSocketEvents } from "./useSocketEvents";
 
@@ -32,5 +34,30 @@ it("knows which film is on air after another page of the presenter has gone on t
   expect(onAir(), "somebody else's room").toEqual(["SH010"]);
   testSocket().emit("dam-source-changed", { roomId: "1", damStats: film("SH020") });
   expect(onAir()).toEqual(["SH020"]);
+  await act(async () => root.unmount());
+});
+
+it("takes no list that is older than the end of a presentation for a new one, and asks for another", async () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  sharedStore.set(userCell, { id: "me", email: "" });
+  connectWebSocket("me");
+  const root = createRoot(document.createElement("div"));
+  await act(async () => root.render(<Console />));
+  await act(async () => testSocket().open("c2"));
+  const entry = { roomId: "3", userId: "me", streamType: "webrtc", drmEnabled: true };
+  const list = { type: "full", streams: [entry] };
+  testSocket().emit("stream-started", entry);
+  await vi.advanceTimersByTimeAsync(60_000);
+  testSocket().emit("stream-stopped", { roomId: "3" });
+  testSocket().emit("streams-sync", list);
+  expect(sharedStore.get(ownPresentationAtom)).toBeNull();
+  const askForList = vi.fn();
+  testSocket().on("request-streams-sync", askForList);
+  await vi.advanceTimersByTimeAsync(NOTICE_LAG_MS);
+  expect(askForList).toHaveBeenCalledOnce();
+  testSocket().emit("streams-sync", list);
+  expect(sharedStore.get(ownPresentationAtom)).toMatchObject({ roomId: "3", isDrm: true });
   await act(async () => root.unmount());
 });

@@ -6,11 +6,19 @@ import { seatEvents } from "../../realtime/events/seat";
 import { type StreamEntry, streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
 import { usePublisherHeartbeat } from "../../realtime/publisherHeartbeat";
-import { getSocket, onEachConnection, useWebSocket, type WebSocketState } from "../../realtime/socket";
+import { createRecentNotices } from "../../realtime/recentNotices";
+import {
+  connectedSocket,
+  getSocket,
+  onEachConnection,
+  useWebSocket,
+  type WebSocketState,
+} from "../../realtime/socket";
 import { heldRoomAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { isPresentingAtom } from "../../stores/presentation";
+import { NOTICE_LAG_MS } from "../../stores/serviceDelays";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../../stores/workspaceState";
 import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
@@ -53,8 +61,36 @@ function followOwnPresentation(): () => void {
   const forget = (roomId: string | undefined) =>
     sharedStore.set(ownPresentationAtom, (own) => (own && own.roomId === roomId ? null : own));
   const isOwn = ({ userId }: StreamEntry) => userId === sharedStore.get(currentUserIdAtom);
+  const recent = createRecentNotices();
+  let nextRequest: ReturnType<typeof setTimeout> | undefined;
+  const presentedRoomId = () => sharedStore.get(ownPresentationAtom)?.roomId;
+  /** Nearly all notices have arrived by then. */
+  const requestListSoon = () => {
+    clearTimeout(nextRequest);
+    nextRequest = setTimeout(() => connectedSocket()?.emit("request-streams-sync", {}), NOTICE_LAG_MS);
+  };
+  const takeList = (listed: StreamEntry[]) => {
+    const corrected = recent.correct(listed);
+    if (corrected !== listed) requestListSoon();
+    take(corrected.find(isOwn));
+  };
+  const takeStart = (entry: StreamEntry) => {
+    const former = presentedRoomId();
+    if (former && former !== entry.roomId) recent.noteEnd(former);
+    recent.noteStart(entry);
+    take(entry);
+  };
+  const takeEnd = (roomId: string) => {
+    if (recent.latest(roomId) === "start") recent.doubtStart(roomId);
+    else recent.noteEnd(roomId);
+    if (presentedRoomId() !== roomId) return;
+    forget(roomId);
+    // It can mean the presentation before this one, in the same room.
+    requestListSoon();
+  };
   let heldRoomId = sharedStore.get(heldRoomAtom)?.roomId;
   return combineEnds(
+    () => clearTimeout(nextRequest),
     sharedStore.sub(heldRoomAtom, () => {
       const before = heldRoomId;
       heldRoomId = sharedStore.get(heldRoomAtom)?.roomId;
@@ -62,13 +98,13 @@ function followOwnPresentation(): () => void {
     }),
     hear(streamEvents, {
       "streams-sync": ({ type, streams }) => {
-        if (type === "full") take(streams.find(isOwn));
+        if (type === "full") takeList(streams);
       },
       "stream-started": (entry) => {
-        if (isOwn(entry)) take(entry);
+        if (isOwn(entry)) takeStart(entry);
       },
-      "stream-stopped": ({ roomId }) => forget(roomId),
-      "stream-superseded": ({ oldRoomId }) => forget(oldRoomId),
+      "stream-stopped": ({ roomId }) => takeEnd(roomId),
+      "stream-superseded": ({ oldRoomId }) => takeEnd(oldRoomId),
     }),
     hear(playbackEvents, {
       "dam-source-changed": ({ roomId, assetId, damStats }) =>

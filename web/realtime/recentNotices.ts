@@ -1,5 +1,5 @@
-import type { StreamEntry } from "../../realtime/events/streams";
-import { LONGEST_NOTICE_LAG_MS, NOTICE_LAG_MS } from "../../stores/serviceDelays";
+import { LONGEST_NOTICE_LAG_MS, NOTICE_LAG_MS } from "../stores/serviceDelays";
+import type { StreamEntry } from "./events/streams";
 
 interface Notice {
   at: number;
