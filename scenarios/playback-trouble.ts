@@ -3,7 +3,7 @@ import { renderSampleVideo, SAMPLE_VIDEOS, type SampleVideo } from "../local/ser
 import { MixpanelEvent } from "../web/analytics/events";
 import type { TrackedEventCopy } from "../web/analytics/service";
 import type { PlaybackRecord, PlaybackRecordReply } from "../web/realtime/events/playback";
-import { assert, until } from "./support/expect";
+import { assert, pause, until } from "./support/expect";
 import type { Harness } from "./support/harness";
 import { joinMeetingAsGuest, openMeeting } from "./support/meetingPeople";
 import { playbackBar } from "./support/playbackBar";
@@ -43,11 +43,12 @@ export default scenario("playback-trouble", async (harness) => {
 
   async function playFrom(position: number, viewers = audience): Promise<void> {
     await control.controlSample({ action: "play", position });
-    // A press right after somebody else's doesn't undo that.
     await untilPlaying(
       viewers,
       (frame) => frame > (position + 1.5) * video.fps && frame < (position + 12) * video.fps,
     );
+    // A press right after somebody else's doesn't undo that, and a lost reply delays what the presser sees of it.
+    await pause(1000);
   }
 
   /** Returns the frame that everybody rests on. */
