@@ -158,13 +158,19 @@ export function forgetLocalFiles(): void {
   sharedStore.set(isLoadingLocalFilesAtom, false);
 }
 
+/** A presentation that goes on in another room is over for a moment, for the presenter's other pages. */
+const NEXT_PRESENTATION_MS = 30_000;
+let presentedAt = Number.NEGATIVE_INFINITY;
+
 /**
- * Deletes the files that have outlived their day, which begins when they are complete, but none during a presentation: it may
- * come back to them. `nowMs` is of the service's clock.
+ * Deletes the files that have outlived their day, which begins when they are complete, but none during a presentation or
+ * just after it: the next one may come back to them. `nowMs` is of the service's clock.
  */
 export async function sweepExpiredFiles(nowMs: number): Promise<void> {
-  // Another page may present, or this one from before its reload. Until that is known, it counts as such.
-  if (sharedStore.get(ownPresentationAtom) !== null || sharedStore.get(isPresentationUnderWayAtom)) return;
+  // Another page may present, or this one from before its reload. Until that is known, nothing is deleted.
+  const own = sharedStore.get(ownPresentationAtom);
+  if (own || sharedStore.get(isPresentationUnderWayAtom)) presentedAt = performance.now();
+  if (own === undefined || performance.now() - presentedAt < NEXT_PRESENTATION_MS) return;
   const keys = sharedStore
     .get(localFileRecordsAtom)
     .filter(

@@ -23,7 +23,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it("deletes an expired file after its presentation, also if the page was reloaded meanwhile", async () => {
+it("deletes an expired file after its presentation, but not between two", async () => {
   vi.useFakeTimers();
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   sharedStore.set(currentWorkspaceSlugAtom, PERSONAL_WORKSPACE_SLUG);
@@ -31,12 +31,14 @@ it("deletes an expired file after its presentation, also if the page was reloade
   vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([file]);
   const remove = vi.spyOn(damApi, "deleteLocalFile").mockResolvedValue({});
   await act(async () => createRoot(document.createElement("div")).render(<Page />));
-  const timePasses = () => act(() => vi.advanceTimersByTimeAsync(10_000));
-  await timePasses();
-  sharedStore.set(ownPresentationAtom, { roomId: "1", assetId: "film" });
-  await timePasses();
+  const presentFor = async (ms: number, roomId?: string) => {
+    await act(async () => sharedStore.set(ownPresentationAtom, roomId ? { roomId, assetId: "film" } : null));
+    await act(() => vi.advanceTimersByTimeAsync(ms));
+  };
+  await presentFor(29_000, "1");
+  await presentFor(2_000);
+  await presentFor(20_000, "2");
   expect(remove).not.toHaveBeenCalled();
-  sharedStore.set(ownPresentationAtom, null);
-  await timePasses();
+  await presentFor(30_000);
   expect(remove).toHaveBeenCalledOnce();
 });
