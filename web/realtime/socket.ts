@@ -7,6 +7,7 @@ import { isMeetingPath } from "../platform/routePaths";
 import { getSessionBearer } from "../platform/sessionBearer";
 import { heldRoomAtom } from "../stores/activityState";
 import { currentIdentityAtom, isGuestSessionPendingAtom } from "../stores/identityState";
+import { NEW_NODE_MS } from "../stores/serviceDelays";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { provideSocketId } from "../stores/socketIdentity";
 import {
@@ -164,6 +165,19 @@ export const getSocketUserId = (): string | null => channel.userId();
  */
 export function onEachConnection(listener: (connection: ChannelConnection) => void): () => void {
   return channel.onEachConnection(listener);
+}
+
+/**
+ * Calls back when the node of a new connection knows most presentations, and when it knows all: the lists of one that has
+ * just started can lack what is on air. Returns the unsubscribe function.
+ */
+export function onNodeSettled(requestList: () => void): () => void {
+  return onEachConnection(({ signal }) => {
+    for (const delayMs of [NEW_NODE_MS / 2, NEW_NODE_MS]) {
+      const timer = setTimeout(requestList, delayMs);
+      signal.addEventListener("abort", () => clearTimeout(timer));
+    }
+  });
 }
 
 /** After an outage all pages of the service come back together. */

@@ -3,9 +3,8 @@ import { playbackEvents } from "../../realtime/events/playback";
 import { publisherEvents } from "../../realtime/events/publisher";
 import { streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
-import { connectedSocket, getSocket, onEachConnection } from "../../realtime/socket";
+import { connectedSocket, getSocket, onEachConnection, onNodeSettled } from "../../realtime/socket";
 import { stageRoomAtom, watchBlockAtom } from "../../stores/meetingRoomState";
-import { NEW_NODE_MS } from "../../stores/serviceDelays";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
 import { endUnlessSeen } from "../../streaming/seat/refusedPresentation";
@@ -22,8 +21,6 @@ import { blockRefusedGuest } from "./watchBlock";
 const FIRST_REQUEST_MS = 500;
 /** What changed while the connection was down, or between list and connection, is in the second list. */
 const SECOND_REQUEST_MS = 3000;
-/** The lists of a node that has just started can lack what is on the air. Most know it by the first of these. */
-const NEW_NODE_REQUESTS_MS = [NEW_NODE_MS / 2, NEW_NODE_MS];
 
 /** What the latest response to a watch request said of the room. */
 const getVideoRoom = (roomId: string) =>
@@ -61,6 +58,7 @@ export function openStreamsConnection() {
   };
 
   const ends = [
+    onNodeSettled(requestList),
     hear(streamEvents, {
       "streams-sync": ({ type, streams: list }) => {
         if (type !== "full") return;
@@ -98,10 +96,6 @@ export function openStreamsConnection() {
     // A text watermark may have been switched on during the interruption.
     if (!isFirst) requestList();
     requestListLater(isFirst ? FIRST_REQUEST_MS : SECOND_REQUEST_MS);
-    for (const delayMs of NEW_NODE_REQUESTS_MS) {
-      const request = setTimeout(requestList, delayMs);
-      signal.addEventListener("abort", () => clearTimeout(request));
-    }
   });
 
   return {

@@ -7,7 +7,7 @@ import { testSocket } from "../../realtime/testSocket";
 import { userCell } from "../../stores/identityState";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { isFileOnAirAtom } from "../../stores/presentation";
-import { NOTICE_LAG_MS } from "../../stores/serviceDelays";
+import { NEW_NODE_MS, NOTICE_LAG_MS } from "../../stores/serviceDelays";
 import { sharedStore } from "../../stores/sharedStore";
 import { useSocketEvents } from "./useSocketEvents";
 
@@ -59,5 +59,30 @@ it("takes no list that is older than the end of a presentation for a new one, an
   expect(askForList).toHaveBeenCalledOnce();
   testSocket().emit("streams-sync", list);
   expect(sharedStore.get(ownPresentationAtom)).toMatchObject({ roomId: "3", isDrm: true });
+  await act(async () => root.unmount());
+});
+
+it("asks for another list of a node that may have just started, and of a start that was told after an end", async () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  sharedStore.set(userCell, { id: "me", email: "" });
+  connectWebSocket("me");
+  const root = createRoot(document.createElement("div"));
+  await act(async () => root.render(<Console />));
+  await act(async () => testSocket().open("c3"));
+  const entry = { roomId: "4", userId: "me", streamType: "webrtc", drmEnabled: true };
+  let onAir = [entry];
+  testSocket().on("request-streams-sync", () =>
+    testSocket().emit("streams-sync", { type: "full", streams: onAir }),
+  );
+  testSocket().emit("streams-sync", { type: "full", streams: [] });
+  await vi.advanceTimersByTimeAsync(NEW_NODE_MS);
+  expect(sharedStore.get(ownPresentationAtom)).toMatchObject({ roomId: "4", isDrm: true });
+  onAir = [];
+  testSocket().emit("stream-stopped", { roomId: "5" });
+  testSocket().emit("stream-started", { ...entry, roomId: "5" });
+  await vi.advanceTimersByTimeAsync(NOTICE_LAG_MS);
+  expect(sharedStore.get(ownPresentationAtom)).toBeNull();
   await act(async () => root.unmount());
 });

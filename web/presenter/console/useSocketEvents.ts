@@ -11,6 +11,7 @@ import {
   connectedSocket,
   getSocket,
   onEachConnection,
+  onNodeSettled,
   useWebSocket,
   type WebSocketState,
 } from "../../realtime/socket";
@@ -64,10 +65,11 @@ function followOwnPresentation(): () => void {
   const recent = createRecentNotices();
   let nextRequest: ReturnType<typeof setTimeout> | undefined;
   const presentedRoomId = () => sharedStore.get(ownPresentationAtom)?.roomId;
+  const requestList = () => void connectedSocket()?.emit("request-streams-sync", {});
   /** Nearly all notices have arrived by then. */
   const requestListSoon = () => {
     clearTimeout(nextRequest);
-    nextRequest = setTimeout(() => connectedSocket()?.emit("request-streams-sync", {}), NOTICE_LAG_MS);
+    nextRequest = setTimeout(requestList, NOTICE_LAG_MS);
   };
   const takeList = (listed: StreamEntry[]) => {
     const corrected = recent.correct(listed);
@@ -76,21 +78,29 @@ function followOwnPresentation(): () => void {
   };
   const takeStart = (entry: StreamEntry) => {
     const former = presentedRoomId();
-    if (former && former !== entry.roomId) recent.noteEnd(former);
+    const isElsewhere = former !== undefined && former !== entry.roomId;
+    if (recent.latest(entry.roomId) === "end") {
+      // The end can be its own.
+      requestListSoon();
+      if (isElsewhere) return;
+    }
+    if (isElsewhere) recent.noteEnd(former);
     recent.noteStart(entry);
     take(entry);
   };
   const takeEnd = (roomId: string) => {
-    if (recent.latest(roomId) === "start") recent.doubtStart(roomId);
-    else recent.noteEnd(roomId);
-    if (presentedRoomId() !== roomId) return;
-    forget(roomId);
     // It can mean the presentation before this one, in the same room.
+    const isInDoubt = recent.latest(roomId) === "start";
+    if (isInDoubt) recent.doubtStart(roomId);
+    else recent.noteEnd(roomId);
+    if (!isInDoubt && presentedRoomId() !== roomId) return;
+    forget(roomId);
     requestListSoon();
   };
   let heldRoomId = sharedStore.get(heldRoomAtom)?.roomId;
   return combineEnds(
     () => clearTimeout(nextRequest),
+    onNodeSettled(requestList),
     sharedStore.sub(heldRoomAtom, () => {
       const before = heldRoomId;
       heldRoomId = sharedStore.get(heldRoomAtom)?.roomId;
