@@ -4,6 +4,7 @@ import { createRoot } from "react-dom/client";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { connectWebSocket } from "../../realtime/socket";
 import { testSocket } from "../../realtime/testSocket";
+import { heldRoomAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
 import { ownPresentationAtom } from "../../stores/meetingRoomState";
 import { isFileOnAirAtom } from "../../stores/presentation";
@@ -84,5 +85,27 @@ it("asks for another list of a node that may have just started, and of a start t
   testSocket().emit("stream-started", { ...entry, roomId: "5" });
   await vi.advanceTimersByTimeAsync(NOTICE_LAG_MS);
   expect(sharedStore.get(ownPresentationAtom)).toBeNull();
+  await act(async () => root.unmount());
+});
+
+it("takes what has just ended here for no presentation of another page, whatever late news says", async () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  sharedStore.set(userCell, { id: "me", email: "" });
+  connectWebSocket("me");
+  const root = createRoot(document.createElement("div"));
+  await act(async () => root.render(<Console />));
+  await act(async () => testSocket().open("c4"));
+  const entry = { roomId: "6", userId: "me", streamType: "dam", drmEnabled: true };
+  sharedStore.set(heldRoomAtom, { roomId: "6", pipeline: "buffered" });
+  testSocket().emit("stream-started", entry);
+  await vi.advanceTimersByTimeAsync(1_000);
+  sharedStore.set(heldRoomAtom, null);
+  testSocket().emit("stream-stopped", { roomId: "6" });
+  testSocket().emit("streams-sync", { type: "full", streams: [entry] });
+  expect(sharedStore.get(ownPresentationAtom), "an outdated list").toBeNull();
+  testSocket().emit("stream-started", entry);
+  expect(sharedStore.get(ownPresentationAtom), "its start, told twice").toBeNull();
   await act(async () => root.unmount());
 });

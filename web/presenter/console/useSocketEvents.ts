@@ -77,14 +77,10 @@ function followOwnPresentation(): () => void {
     take(corrected.find(isOwn));
   };
   const takeStart = (entry: StreamEntry) => {
+    // The end can be its own, or the room has been given to the next presentation.
+    if (recent.latest(entry.roomId) === "end") return requestListSoon();
     const former = presentedRoomId();
-    const isElsewhere = former !== undefined && former !== entry.roomId;
-    if (recent.latest(entry.roomId) === "end") {
-      // The end can be its own.
-      requestListSoon();
-      if (isElsewhere) return;
-    }
-    if (isElsewhere) recent.noteEnd(former);
+    if (former && former !== entry.roomId) recent.noteEnd(former);
     recent.noteStart(entry);
     take(entry);
   };
@@ -104,7 +100,11 @@ function followOwnPresentation(): () => void {
     sharedStore.sub(heldRoomAtom, () => {
       const before = heldRoomId;
       heldRoomId = sharedStore.get(heldRoomAtom)?.roomId;
-      if (before !== heldRoomId) forget(before);
+      if (!before || before === heldRoomId) return;
+      // Lists and notices can be older than this. Another device can have taken the room over.
+      recent.noteEnd(before);
+      forget(before);
+      requestListSoon();
     }),
     hear(streamEvents, {
       "streams-sync": ({ type, streams }) => {
