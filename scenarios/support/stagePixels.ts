@@ -77,8 +77,10 @@ export async function pickUpPen(page: Page): Promise<void> {
   await clickOverlayControl(page, (options) =>
     page.getByRole("button", { name: "Start drawing" }).click(options),
   );
-  await page.getByRole("menuitemradio", { name: "Colour" }).click();
-  await page.getByLabel("Custom").fill("#ff00ff");
+  const colour = page.getByLabel("Custom");
+  // Since the last drawing, the palette can still be open.
+  if (!(await colour.isVisible())) await page.getByRole("menuitemradio", { name: "Colour" }).click();
+  await colour.fill("#ff00ff");
 }
 
 /** Clicks a control that hides while the pointer rests. */
