@@ -1,4 +1,4 @@
-import type { StreamEntry } from "../../realtime/events/streams";
+import { isDesktopApp, type StreamEntry } from "../../realtime/events/streams";
 import { arePublisherHeartbeatsSent } from "../../realtime/publisherHeartbeat";
 import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { isSameSource, type SelectedSource } from "../../stores/selectedSource";
@@ -10,7 +10,6 @@ import { joinRoom, leaveJoinedRoom, noteFinished } from "../../streaming/seat/he
 import { listedPresentation, ownSeat } from "../../streaming/seat/ownSeat";
 import { deselectSource, offerSource } from "../../streaming/sources";
 import { restoreFile, startProtectionRecord } from "../../streaming/store/publisherRecords";
-import { isDesktopApp } from "./streamsState";
 
 /** They end with the page that sends them. */
 const LIVE_MODES: readonly StreamMode[] = [StreamMode.WebRTC, StreamMode.BufferedScreenshare];

@@ -1,6 +1,6 @@
 import { type PublisherMediaByRoom, publisherMediaInfoAtom } from "../../media/info/publisherMediaByRoom";
 import { clearRoomPlayback } from "../../playback/sync/playbackState";
-import type { StreamEntry } from "../../realtime/events/streams";
+import { isDesktopApp } from "../../realtime/events/streams";
 import { currentUserIdAtom } from "../../stores/identityState";
 import {
   activeRoomIdAtom,
@@ -25,8 +25,6 @@ const streamListCell = atom<StreamList>(NO_STREAMS);
 export const streamListAtom = atom((get) => get(streamListCell));
 export const streamsAtom = atom((get) => get(streamListCell).streams);
 export const activeStreamAtom = atom((get) => entryOfRoom(get(streamListCell), get(activeRoomIdAtom)));
-
-export const isDesktopApp = ({ sourceApp }: StreamEntry): boolean => sourceApp?.toLowerCase() === "desktop";
 
 /** Tell of this page only: what its participant wants to see, and what it can play. */
 const OWN_EVENTS: readonly StageEvent["type"][] = ["wanted", "wishDropped", "givenUp", "reachable"];

@@ -97,7 +97,7 @@ it("takes what has just ended here for no presentation of another page, whatever
   const root = createRoot(document.createElement("div"));
   await act(async () => root.render(<Console />));
   await act(async () => testSocket().open("c4"));
-  const entry = { roomId: "6", userId: "me", streamType: "dam", drmEnabled: true };
+  const entry = { roomId: "6", userId: "me", streamType: "dam", drmEnabled: true, sourceApp: "desktop" };
   sharedStore.set(heldRoomAtom, { roomId: "6", pipeline: "buffered" });
   testSocket().emit("stream-started", entry);
   await vi.advanceTimersByTimeAsync(1_000);
@@ -107,5 +107,7 @@ it("takes what has just ended here for no presentation of another page, whatever
   expect(sharedStore.get(ownPresentationAtom), "an outdated list").toBeNull();
   testSocket().emit("stream-started", entry);
   expect(sharedStore.get(ownPresentationAtom), "its start, told twice").toBeNull();
+  testSocket().emit("stream-started", { ...entry, sourceApp: "web" });
+  expect(sharedStore.get(ownPresentationAtom), "a phone's start").toMatchObject({ isDrm: true });
   await act(async () => root.unmount());
 });

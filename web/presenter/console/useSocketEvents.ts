@@ -3,7 +3,7 @@ import { clearPendingPublishRecord } from "../../analytics/mediaAnalytics";
 import { combineEnds } from "../../lib/combineEnds";
 import { playbackEvents } from "../../realtime/events/playback";
 import { seatEvents } from "../../realtime/events/seat";
-import { type StreamEntry, streamEvents } from "../../realtime/events/streams";
+import { isDesktopApp, type StreamEntry, streamEvents } from "../../realtime/events/streams";
 import { hear } from "../../realtime/hear";
 import { usePublisherHeartbeat } from "../../realtime/publisherHeartbeat";
 import { createRecentNotices } from "../../realtime/recentNotices";
@@ -77,8 +77,11 @@ function followOwnPresentation(): () => void {
     take(corrected.find(isOwn));
   };
   const takeStart = (entry: StreamEntry) => {
-    // The end can be its own, or the room has been given to the next presentation.
-    if (recent.latest(entry.roomId) === "end") return requestListSoon();
+    if (recent.latest(entry.roomId) === "end") {
+      requestListSoon();
+      // The end was its own. From a browser or a phone, it is the next presentation in this room.
+      if (isDesktopApp(entry)) return;
+    }
     const former = presentedRoomId();
     if (former && former !== entry.roomId) recent.noteEnd(former);
     recent.noteStart(entry);

@@ -194,3 +194,5 @@ export type RoomWatermark = z.output<typeof RoomWatermark>;
 export type WebrtcPlaybackState = z.output<typeof WebrtcPlaybackState>;
 export type ViewerStreamState = z.output<typeof ViewerStreamState>;
 export type ViewerEntry = z.output<typeof ViewerEntry>;
+
+export const isDesktopApp = ({ sourceApp }: StreamEntry): boolean => sourceApp?.toLowerCase() === "desktop";
