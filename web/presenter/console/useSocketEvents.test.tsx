@@ -19,13 +19,22 @@ function Console() {
   return null;
 }
 
-it("knows which film is on air after another page of the presenter has gone on to the next", async () => {
+async function openConsole(connectionId: string): Promise<void> {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  vi.useFakeTimers();
   sharedStore.set(userCell, { id: "me", email: "" });
   connectWebSocket("me");
   const root = createRoot(document.createElement("div"));
   await act(async () => root.render(<Console />));
-  await act(async () => testSocket().open("c1"));
+  await act(async () => testSocket().open(connectionId));
+  onTestFinished(async () => {
+    await act(async () => root.unmount());
+    vi.useRealTimers();
+  });
+}
+
+it("knows which film is on air after another page of the presenter has gone on to the next", async () => {
+  await openConsole("c1");
   const onAir = () => ["SH010", "SH020"].filter(sharedStore.get(isFileOnAirAtom));
   const film = (assetId: string) => ({ assetId, damType: "local" });
   const entry = { roomId: "1", userId: "me", streamType: "dam", damMetadata: film("SH010") };
@@ -35,18 +44,10 @@ it("knows which film is on air after another page of the presenter has gone on t
   expect(onAir(), "somebody else's room").toEqual(["SH010"]);
   testSocket().emit("dam-source-changed", { roomId: "1", damStats: film("SH020") });
   expect(onAir()).toEqual(["SH020"]);
-  await act(async () => root.unmount());
 });
 
 it("takes no list that is older than the end of a presentation for a new one, and asks for another", async () => {
-  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  sharedStore.set(userCell, { id: "me", email: "" });
-  connectWebSocket("me");
-  const root = createRoot(document.createElement("div"));
-  await act(async () => root.render(<Console />));
-  await act(async () => testSocket().open("c2"));
+  await openConsole("c2");
   const entry = { roomId: "3", userId: "me", streamType: "webrtc", drmEnabled: true };
   const list = { type: "full", streams: [entry] };
   testSocket().emit("stream-started", entry);
@@ -60,18 +61,10 @@ it("takes no list that is older than the end of a presentation for a new one, an
   expect(askForList).toHaveBeenCalledOnce();
   testSocket().emit("streams-sync", list);
   expect(sharedStore.get(ownPresentationAtom)).toMatchObject({ roomId: "3", isDrm: true });
-  await act(async () => root.unmount());
 });
 
 it("asks for another list of a node that may have just started, and of a start that was told after an end", async () => {
-  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  sharedStore.set(userCell, { id: "me", email: "" });
-  connectWebSocket("me");
-  const root = createRoot(document.createElement("div"));
-  await act(async () => root.render(<Console />));
-  await act(async () => testSocket().open("c3"));
+  await openConsole("c3");
   const entry = { roomId: "4", userId: "me", streamType: "webrtc", drmEnabled: true };
   let onAir = [entry];
   testSocket().on("request-streams-sync", () =>
@@ -85,18 +78,10 @@ it("asks for another list of a node that may have just started, and of a start t
   testSocket().emit("stream-started", { ...entry, roomId: "5" });
   await vi.advanceTimersByTimeAsync(NOTICE_LAG_MS);
   expect(sharedStore.get(ownPresentationAtom)).toBeNull();
-  await act(async () => root.unmount());
 });
 
 it("takes what has just ended here for no presentation of another page, whatever late news says", async () => {
-  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  sharedStore.set(userCell, { id: "me", email: "" });
-  connectWebSocket("me");
-  const root = createRoot(document.createElement("div"));
-  await act(async () => root.render(<Console />));
-  await act(async () => testSocket().open("c4"));
+  await openConsole("c4");
   const entry = { roomId: "6", userId: "me", streamType: "dam", drmEnabled: true, sourceApp: "desktop" };
   sharedStore.set(heldRoomAtom, { roomId: "6", pipeline: "buffered" });
   testSocket().emit("stream-started", entry);
@@ -109,5 +94,4 @@ it("takes what has just ended here for no presentation of another page, whatever
   expect(sharedStore.get(ownPresentationAtom), "its start, told twice").toBeNull();
   testSocket().emit("stream-started", { ...entry, sourceApp: "web" });
   expect(sharedStore.get(ownPresentationAtom), "a phone's start").toMatchObject({ isDrm: true });
-  await act(async () => root.unmount());
 });
